@@ -11,7 +11,7 @@ import type { HouseholdConflicts } from '../conflicts/resolve'
 import { releaseDoubtfulRows } from '../doubts'
 import { prepareSyncDedupe } from '../merge/duplicates'
 import { mergeSyncRows } from '../merge/merge-rows'
-import { countMissing, revertSyncedOrphansToNotUploaded } from '../merge/orphans'
+import { countMissingByGrid, revertSyncedOrphansToNotUploaded } from '../merge/orphans'
 import { findOwnGrids, saveGridOwners, trackSeenRecords } from '../merge/seen'
 import type { ServerRow } from '../merge/types'
 import type { KindProgress } from '../progress'
@@ -131,7 +131,7 @@ export async function downloadRecordsOfKind(
   async function save(pages: readonly ServerRow[][]): Promise<void> {
     const rows = pages.flat()
     try {
-      const merged = await mergeSyncRows(entry, rows, seen.isGone)
+      const merged = await mergeSyncRows(entry, rows, seen.isDeletedOnServer)
       if (rows.length) saveServerAsSource(server)
       progress.saved += merged.inserted + merged.updated + merged.kept + merged.unchanged
       result.conflicts.shrunk.push(...merged.memberShrinkConflicts)
@@ -198,7 +198,7 @@ export async function downloadRecordsOfKind(
     return result
   }
   const covered = covers && seen.withoutEarlier(covers)
-  const missing = await countMissing(entry, seen.ids, covered)
+  const missing = await countMissingByGrid(entry, seen.ids, covered)
   seen.end(!wasInterrupted, missing)
   if (open.length) await save([open.splice(0)])
   if (!wasInterrupted && !unsaved) {
@@ -211,7 +211,7 @@ export async function downloadRecordsOfKind(
     const shown = { ...seen, handedOver }
     result.reverted = await revertSyncedOrphansToNotUploaded(entry, shown, condition, covers)
   }
-  result.conflicts.duplicate = await prepareSyncDedupe(entry, seen.isGone)
+  result.conflicts.duplicate = await prepareSyncDedupe(entry, seen.isDeletedOnServer)
   progress.state = unsaved ? 'failed' : 'done'
   progress.text = unsaved ? `有 ${unsaved} 条没有保存：${whyUnsaved}` : '已同步完成'
   return result

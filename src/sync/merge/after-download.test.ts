@@ -14,14 +14,14 @@ beforeEach(async () => {
   await prepareDatabase()
 })
 
-const turnBack = (...shown: string[]) =>
+const revertMissing = (...returnedIds: string[]) =>
   revertSyncedOrphansToNotUploaded(
     followUp,
-    { ids: new Set(shown), grids: new Map([['1', 1]]) },
+    { ids: new Set(returnedIds), grids: new Map([['1', 1]]) },
     'type IN (1, 2)',
   )
 
-it('turns back the uploaded rows that a download should have brought', async () => {
+it('reverts uploaded rows that a complete download did not return', async () => {
   const uploaded = { uploadStatus: '已上传', divisionId: '1' }
   const ids = ['1734567890123456788', '1734567890123456789']
   await addModel('followUp', [
@@ -29,14 +29,14 @@ it('turns back the uploaded rows that a download should have brought', async () 
     { ...uploaded, itemId: ids[1], type: 1 },
     { ...uploaded, itemId: '5', type: 4 },
     { ...uploaded, itemId: null, type: 1 },
-    // A colleague's villages don't come.
+    // Belongs to a colleague's grid, which isn't downloaded.
     { ...uploaded, itemId: '6', type: 1, divisionId: '2' },
-    // Nor does what is to leave them.
+    // Was moved here from a colleague's grid, but not uploaded yet.
     { ...uploaded, itemId: '7', type: 1, serverData: '{"divisionId":"2"}' },
     { ...uploaded, itemId: '8', type: 1, serverData: '{"divisionId":1}' },
   ])
-  expect(await turnBack()).toBe(0)
-  expect(await turnBack(ids[1]!)).toBe(2)
+  expect(await revertMissing()).toBe(0)
+  expect(await revertMissing(ids[1]!)).toBe(2)
   const rows = await sqlModel(
     'SELECT itemId, syncOrphanRevertedToNotUploadedAt > 0 AS isMarked FROM followUp WHERE uploadStatus = ?',
     ['未上传'],
@@ -44,7 +44,7 @@ it('turns back the uploaded rows that a download should have brought', async () 
   expect(rows).toEqual([ids[0], 8].map((itemId) => ({ itemId, isMarked: 1 })))
 })
 
-it('removes copies of uploaded records', async () => {
+it('deletes copies of uploaded records', async () => {
   const itemId = '1734567890123456789'
   await addModel('profile', [
     { ...uploaded, id: 1, itemId },
@@ -57,8 +57,8 @@ it('removes copies of uploaded records', async () => {
   expect(await sqlModel('SELECT id FROM profile ORDER BY id')).toEqual([{ id: 3 }, { id: 4 }, { id: 5 }])
 })
 
-it('asks about two households that became one on the server', async () => {
-  const members = ['王', '王李'].map((names) => household(names))
+it('asks the doctor about two households that share a server identifier', async () => {
+  const members = ['王', '王李'].map((names) => createHouseholdData(names))
   await addModel('familyFile', [
     { ...uploaded, id: 1, itemId: '8', headCertNum: 'A', data: members[1] },
     { ...uploaded, id: 2, itemId: '8', headCertNum: 'B', data: members[0] },
@@ -66,34 +66,39 @@ it('asks about two households that became one on the server', async () => {
   expect(await prepareSyncDedupe(familyFile)).toMatchObject([{ memberRows: [{ id: 2 }, { id: 1 }] }])
 })
 
-const household = (names: string, more?: object) =>
+const createHouseholdData = (names: string, more?: object) =>
   JSON.stringify({ familyMemberList: [...names].map((residentName) => ({ residentName })), ...more })
 
 it.each([
   {
-    what: 'the same people',
-    older: household('王李'),
-    newer: household('李王', { fuelType: '1' }),
+    what: 'the same members',
+    older: createHouseholdData('王李'),
+    newer: createHouseholdData('李王', { fuelType: '1' }),
     deleted: [1],
   },
-  { what: 'as many other people', older: household('王李'), newer: household('王张'), conflict: [2, 1] },
-  { what: 'a record that cannot be read', older: '{', newer: household('王李'), conflict: [2, 1] },
   {
-    what: 'a contract that was never sent',
-    older: household('王李', { contractFormList: [{ modStat: '2', signaTime: '2026-05-01' }] }),
-    newer: household('王李'),
-    olderServerData: household('王李'),
+    what: 'different members',
+    older: createHouseholdData('王李'),
+    newer: createHouseholdData('王张'),
+    conflict: [2, 1],
+  },
+  { what: 'an unreadable record', older: '{', newer: createHouseholdData('王李'), conflict: [2, 1] },
+  {
+    what: 'an unsent contract',
+    older: createHouseholdData('王李', { contractFormList: [{ modStat: '2', signaTime: '2026-05-01' }] }),
+    newer: createHouseholdData('王李'),
+    olderServerData: createHouseholdData('王李'),
     conflict: [2, 1],
   },
   {
-    what: 'an edit that was never sent',
-    older: household('王李', { fuelType: '1' }),
-    newer: household('王李', { fuelType: '2' }),
+    what: 'an unsent edit',
+    older: createHouseholdData('王李', { fuelType: '1' }),
+    newer: createHouseholdData('王李', { fuelType: '2' }),
     olderStatus: '未上传',
     conflict: [2, 1],
   },
 ])(
-  'of two households of one head with $what',
+  'deletes one of two households with the same head, or asks the doctor: $what',
   async ({ older, newer, olderStatus, olderServerData, deleted, conflict }) => {
     const headCertNum = '33010619610914002X'
     await addModel('familyFile', [
@@ -113,31 +118,31 @@ it.each([
   },
 )
 
-it('takes only the edits of a household that the server gave up over to the other one of its head', async () => {
-  const theirs = { fuelType: '2', remark: '2' }
-  const people = (...relationships: string[]) => ({
+it('moves the edits of a household that the server has deleted to the other household of its head', async () => {
+  const serverValues = { fuelType: '2', remark: '2' }
+  const createMembers = (...relationships: string[]) => ({
     headCertNum: 'A',
     familyMemberList: relationships.map((relationship, i) => ({ certNumId: 'AB'[i], relationship })),
   })
   await addModel('familyFile', [
     {
       ...{ ...uploaded, id: 1, itemId: '8', headCertNum: 'A' },
-      data: household('', { fuelType: '1', remark: '1', ...people('02', '02') }),
+      data: createHouseholdData('', { fuelType: '1', remark: '1', ...createMembers('02', '02') }),
     },
     {
       ...{ id: 2, uploadStatus: '未上传', itemId: '9', headCertNum: 'A' },
       syncOrphanRevertedToNotUploadedAt: -1,
-      serverData: household('', { ...theirs, ...people('02', '') }),
-      data: household('', { ...theirs, remark: '3', ...people('02', '') }),
+      serverData: createHouseholdData('', { ...serverValues, ...createMembers('02', '') }),
+      data: createHouseholdData('', { ...serverValues, remark: '3', ...createMembers('02', '') }),
     },
   ])
   expect(await prepareSyncDedupe(familyFile, ({ itemId }) => itemId === '9')).toEqual([])
-  const [kept] = await sqlModel('SELECT * FROM familyFile WHERE is_deleted IS NOT 1')
-  // The server has just shown it, so that its upload needn't wait.
-  expect(kept).toMatchObject({ id: 2, itemId: '8', syncOrphanRevertedToNotUploadedAt: null })
-  expect(JSON.parse(String(kept!.data))).toMatchObject({
+  const [keptRow] = await sqlModel('SELECT * FROM familyFile WHERE is_deleted IS NOT 1')
+  // The mark is cleared, because the server has just returned the household.
+  expect(keptRow).toMatchObject({ id: 2, itemId: '8', syncOrphanRevertedToNotUploadedAt: null })
+  expect(JSON.parse(String(keptRow!.data))).toMatchObject({
     ...{ fuelType: '1', remark: '3' },
-    // A former head, whom the server still calls one.
-    ...people('02', ''),
+    // Only one head remains, although the server marks both members as heads.
+    ...createMembers('02', ''),
   })
 })

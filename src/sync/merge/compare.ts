@@ -1,9 +1,9 @@
-/** Tells whether a downloaded record differs from the stored one. */
+/** Compares downloaded values with stored ones. */
 import { isBlank } from '@/common/values'
 
-type Members = Record<string, unknown>
+type ObjectOrArray = Record<string, unknown>
 
-const isObject = (value: unknown): value is Members => typeof value === 'object' && value !== null
+const isObject = (value: unknown): value is ObjectOrArray => typeof value === 'object' && value !== null
 
 export function deepEqual(one: unknown, other: unknown): boolean {
   if (one === other) return true
@@ -15,14 +15,14 @@ export function deepEqual(one: unknown, other: unknown): boolean {
   )
 }
 
-/** Beyond a certain size different identifiers are the same number, so those count as texts only. */
-function toNumber(value: unknown): number {
+/** Returns NaN beyond 2^53, where different identifiers would become equal numbers. */
+function toSafeNumber(value: unknown): number {
   const number = Number(String(value).trim() || Number.NaN)
   return Math.abs(number) <= Number.MAX_SAFE_INTEGER ? number : Number.NaN
 }
 
-/** Whether two columns hold the same: 5 is "5", and nothing is the empty text. */
+/** Compares the values of two columns: 5 equals "5", and null equals "". */
 export function sameVal(one: unknown, other: unknown): boolean {
   if (isBlank(one) || isBlank(other)) return isBlank(one) && isBlank(other)
-  return String(one) === String(other) || toNumber(one) === toNumber(other)
+  return String(one) === String(other) || toSafeNumber(one) === toSafeNumber(other)
 }

@@ -1,4 +1,4 @@
-/** Tidies a table after its download: one row for each record, one household for each head. */
+/** Removes duplicates after a download: keeps one row per record, and one household per head. */
 import { normalizeIdNumber } from '@/common/id-card'
 import { getLatestKnownTime } from '@/common/row-id'
 import { isBlank } from '@/common/values'
@@ -12,7 +12,7 @@ import { parseRecord } from '@/records/stored'
 import { isSameValue } from '@/records/versions'
 import { toColumns } from '../download/to-rows'
 import { deepEqual } from './compare'
-import { describeMembers, mergeHouseholds } from './households'
+import { getMembersKey, mergeHouseholds } from './households'
 import type { IsDeletedOnServer } from './seen'
 import type { SyncedTable } from './types'
 
@@ -27,107 +27,117 @@ export interface StoredHouseholdRow {
   serverData?: string | null
   reason?: string | null
   digest?: number | null
-  /** 1 when the server has all of it. */
+  /** 1 if the row has no unsent changes. */
   isSent?: number
 }
 
-/** Households of one head that say different things. Nothing of them is deleted until somebody decides. */
+/** Households with the same head but different content. None is deleted until the doctor decides. */
 export interface DuplicateHouseholdConflict {
   memberRows: readonly StoredHouseholdRow[]
   suggestedKeepRow: StoredHouseholdRow
 }
 
-/** Whether the row can go without a loss: the server has it, and its people are in the other row too. */
-function isSpare(row: StoredHouseholdRow, kept: StoredHouseholdRow): boolean {
-  const [one, other] = [parseRecord(row.data), parseRecord(kept.data)]
-  if (!one || !other) return false
-  if (deepEqual(one, other)) return true
-  return row.isSent === 1 && describeMembers(one) === describeMembers(other)
+/**
+ * Whether the row can be deleted without loss: it equals the kept row, or it has no unsent changes and the same members.
+ */
+function isRedundant(row: StoredHouseholdRow, keptRow: StoredHouseholdRow): boolean {
+  const [record, keptRecord] = [parseRecord(row.data), parseRecord(keptRow.data)]
+  if (!record || !keptRecord) return false
+  if (deepEqual(record, keptRecord)) return true
+  return row.isSent === 1 && getMembersKey(record) === getMembersKey(keptRecord)
 }
 
-/** The household that stays, as the next download would make it of what the server has. */
-function takeOver(row: StoredHouseholdRow, known: StoredHouseholdRow) {
-  const theirs = parseRecord(known.data) ?? {}
-  const joined = mergeHouseholds(parseRecord(row.data) ?? {}, theirs, [parseRecord(row.serverData)])
-  const isSent = isSameValue(joined, theirs)
+/** Returns the kept row with the server identifier of its duplicate, merged with the duplicate's record. */
+function adoptServerRow(keptRow: StoredHouseholdRow, rowOnServer: StoredHouseholdRow) {
+  const serverRecord = parseRecord(rowOnServer.data) ?? {}
+  const mergedRecord = mergeHouseholds(parseRecord(keptRow.data) ?? {}, serverRecord, [
+    parseRecord(keptRow.serverData),
+  ])
+  const isSent = isSameValue(mergedRecord, serverRecord)
   return {
-    id: row.id,
-    ...toColumns('familyFile', isSent ? theirs : joined),
-    itemId: known.itemId,
-    uploadStatus: isSent ? '已上传' : row.uploadStatus,
-    reason: isSent ? '' : row.reason,
-    serverData: isSent ? null : known.data,
-    digest: isSent ? known.digest : null,
-    // The download missed it under its former identifier only.
+    id: keptRow.id,
+    ...toColumns('familyFile', isSent ? serverRecord : mergedRecord),
+    itemId: rowOnServer.itemId,
+    uploadStatus: isSent ? '已上传' : keptRow.uploadStatus,
+    reason: isSent ? '' : keptRow.reason,
+    serverData: isSent ? null : rowOnServer.data,
+    digest: isSent ? rowOnServer.digest : null,
+    // Clears the mark: only the former server identifier was missing, not the household.
     [REVERT_MARK_COLUMN]: null,
   }
 }
 
-/** Rows with one server identifier are one household, and so are those of one head. */
-const SAME_HOUSEHOLD: ((row: StoredHouseholdRow) => string)[] = [
+/** Rows that share one of these keys are the same household: the server identifier, or the ID number of the head. */
+const HOUSEHOLD_KEY_GETTERS: ((row: StoredHouseholdRow) => string)[] = [
   ({ itemId }) => itemId ?? '',
   ({ headCertNum }) => normalizeIdNumber(headCertNum),
 ]
 
-const knownTo = (isGone: IsDeletedOnServer) => (row: StoredHouseholdRow) =>
-  !isBlank(row.itemId) && !isGone(row)
+const createOnServerCheck = (isDeletedOnServer: IsDeletedOnServer) => (row: StoredHouseholdRow) =>
+  !isBlank(row.itemId) && !isDeletedOnServer(row)
 
-/** Several that the server knows by different identifiers are as many households, though they have one head. */
-function withoutOthers(
+/**
+ * Omits rows that have different identifiers on the server: those are separate households, although they have the same
+ * head.
+ */
+function omitSeparateHouseholds(
   rows: readonly StoredHouseholdRow[],
-  isGone: IsDeletedOnServer,
+  isDeletedOnServer: IsDeletedOnServer,
 ): readonly StoredHouseholdRow[] {
-  const isKnown = knownTo(isGone)
-  const ids = new Set(rows.filter(isKnown).map(({ itemId }) => itemId))
-  return ids.size > 1 ? rows.filter((row) => !isKnown(row)) : rows
+  const isOnServer = createOnServerCheck(isDeletedOnServer)
+  const ids = new Set(rows.filter(isOnServer).map(({ itemId }) => itemId))
+  return ids.size > 1 ? rows.filter((row) => !isOnServer(row)) : rows
 }
 
 /**
- * Of the rows that are one household, the first is suggested to stay: one with changes that the server hasn't seen,
- * else one that the server knows.
+ * Decides which duplicates are deleted, and which the doctor has to decide about. Suggests keeping a row with unsent
+ * changes, or else one that the server has.
  */
-function sortOut(found: readonly StoredHouseholdRow[], isGone: IsDeletedOnServer) {
-  const isKnown = knownTo(isGone)
-  const worth = (row: StoredHouseholdRow) => (row.isSent ? Number(isKnown(row)) : 2)
-  const rows = [...found].sort((one, other) => worth(other) - worth(one))
-  const spare: StoredHouseholdRow[] = []
-  /** Rows that take over the identifier of one that goes. */
-  const identified: ReturnType<typeof takeOver>[] = []
+function classifyDuplicates(
+  duplicateRows: readonly StoredHouseholdRow[],
+  isDeletedOnServer: IsDeletedOnServer,
+) {
+  const isOnServer = createOnServerCheck(isDeletedOnServer)
+  const getKeepPriority = (row: StoredHouseholdRow) => (row.isSent ? Number(isOnServer(row)) : 2)
+  const rows = [...duplicateRows].sort((one, other) => getKeepPriority(other) - getKeepPriority(one))
+  const redundantRows: StoredHouseholdRow[] = []
+  /** Kept rows that take over the server identifier of a deleted one. */
+  const updatedRows: ReturnType<typeof adoptServerRow>[] = []
   const conflicts: DuplicateHouseholdConflict[] = []
-  const settled = new Set<StoredHouseholdRow>()
-  for (const keyOf of SAME_HOUSEHOLD) {
+  const handledRows = new Set<StoredHouseholdRow>()
+  for (const getKey of HOUSEHOLD_KEY_GETTERS) {
     const groups = new Map<string, StoredHouseholdRow[]>()
     for (const row of rows) {
-      if (!settled.has(row)) groups.set(keyOf(row), [...(groups.get(keyOf(row)) ?? []), row])
+      if (!handledRows.has(row)) groups.set(getKey(row), [...(groups.get(getKey(row)) ?? []), row])
     }
     groups.delete('')
     for (const group of groups.values()) {
-      const memberRows = withoutOthers(group, isGone)
+      const memberRows = omitSeparateHouseholds(group, isDeletedOnServer)
       const [suggestedKeepRow, ...others] = memberRows
       if (!suggestedKeepRow || !others.length) continue
-      const areSpare = others.every((row) => isSpare(row, suggestedKeepRow))
-      if (areSpare) {
-        spare.push(...others)
-        const known = others.find(isKnown)
-        if (known && !isKnown(suggestedKeepRow)) {
-          identified.push(takeOver(suggestedKeepRow, known))
+      const areRedundant = others.every((row) => isRedundant(row, suggestedKeepRow))
+      if (areRedundant) {
+        redundantRows.push(...others)
+        const rowOnServer = others.find(isOnServer)
+        if (rowOnServer && !isOnServer(suggestedKeepRow)) {
+          updatedRows.push(adoptServerRow(suggestedKeepRow, rowOnServer))
         }
       } else conflicts.push({ memberRows, suggestedKeepRow })
-      for (const row of areSpare ? others : memberRows) settled.add(row)
+      for (const row of areRedundant ? others : memberRows) handledRows.add(row)
     }
   }
-  return { spare, identified, conflicts }
+  return { redundantRows, updatedRows, conflicts }
 }
 
-/** Soft-deletes the spare households, and answers those that need a decision. */
+/** Soft-deletes redundant households, and returns those that the doctor has to decide about. */
 const softDeleteDuplicateFamilyFileRows = (
   entry: SyncedTable,
   headKey: string,
-  isGone: IsDeletedOnServer,
+  isDeletedOnServer: IsDeletedOnServer,
 ): Promise<DuplicateHouseholdConflict[]> =>
   runInTransaction(async (tx) => {
     const { table } = entry
-    const isRepeated = (key: string) => `${key} IN (
+    const buildRepeatedCondition = (key: string) => `${key} IN (
       SELECT ${key} FROM ${table} WHERE ${buildNotEmptyCondition(key)} AND ${notDeletedCondition()}
       GROUP BY ${key} HAVING count(*) > 1
     )`
@@ -135,28 +145,28 @@ const softDeleteDuplicateFamilyFileRows = (
       `SELECT id, headCertNum, headResidentName, itemId, divisionId, uploadStatus, data, serverData, reason, digest,
          NOT ${buildUnsentCondition(entry)} OR ${buildRevertedRowCondition(entry)} AS isSent
        FROM ${table}
-       WHERE ${notDeletedCondition()} AND (${isRepeated('itemId')} OR ${isRepeated(`upper(trim(${headKey}))`)})
+       WHERE ${notDeletedCondition()} AND (${buildRepeatedCondition('itemId')} OR ${buildRepeatedCondition(`upper(trim(${headKey}))`)})
        ORDER BY ${buildDuplicateRanking(entry).join(' DESC, ')} DESC`,
     )
-    const { spare, identified, conflicts } = sortOut(rows, isGone)
-    await updateRowsWithoutJournal(table, identified, tx)
-    const deletion = { is_deleted: 1, delete_time: getLatestKnownTime() }
+    const { redundantRows, updatedRows, conflicts } = classifyDuplicates(rows, isDeletedOnServer)
+    await updateRowsWithoutJournal(table, updatedRows, tx)
+    const deletionMarks = { is_deleted: 1, delete_time: getLatestKnownTime() }
     await updateRowsWithoutJournal(
       table,
-      spare.map(({ id }) => ({ id, ...deletion })),
+      redundantRows.map(({ id }) => ({ id, ...deletionMarks })),
       tx,
     )
     return conflicts
   })
 
-/** Answers the households that somebody has to decide about; other tables have none. */
+/** Removes duplicates. Returns the households that the doctor has to decide about. */
 export async function prepareSyncDedupe(
   entry: SyncedTable,
-  isGone: IsDeletedOnServer = () => false,
+  isDeletedOnServer: IsDeletedOnServer = () => false,
 ): Promise<DuplicateHouseholdConflict[]> {
   const { table, headKey } = entry
   try {
-    if (headKey) return await softDeleteDuplicateFamilyFileRows(entry, headKey, isGone)
+    if (headKey) return await softDeleteDuplicateFamilyFileRows(entry, headKey, isDeletedOnServer)
     await deleteDuplicates(entry)
   } catch (error) {
     console.warn(`清理重复数据失败(${table})`, error)

@@ -1,37 +1,51 @@
-/** Whoever belongs to a household is never dropped silently. */
+/** Merges households without silently removing a member. */
 import { toRecords } from '@/common/values'
 import { ensureSingleHead, findMissingMembers } from '@/records/household'
 import { mergeRecords } from '@/records/join'
 import { withCurrentNames } from '@/records/people'
 import type { StoredRecord } from '@/records/stored'
 
-/** -1 when the household has no list of members. */
+/** Returns -1 if the household has no member list. */
 export const countMembers = ({ familyMemberList }: StoredRecord): number =>
   Array.isArray(familyMemberList) ? toRecords(familyMemberList).length : -1
 
-/** The same text for the same people, whatever their order. */
-export const describeMembers = ({ familyMemberList }: StoredRecord): string =>
+/** Returns the same text for the same members, whatever their order. */
+export const getMembersKey = ({ familyMemberList }: StoredRecord): string =>
   toRecords(familyMemberList)
     .map(({ certNumId, residentName }) => String(certNumId || residentName).toUpperCase())
     .sort()
     .join()
 
-/** Whom the server has lost since counts as entered here, and stays until a doctor removes them. */
-function withoutLostMembers(known: StoredRecord, server: StoredRecord): StoredRecord {
-  const lost = findMissingMembers(known.familyMemberList, server.familyMemberList)
+/**
+ * Omits members that the server has lost. The merge then treats them as added on this device, and keeps them until a
+ * doctor removes them.
+ */
+function omitMembersMissingOnServer(
+  lastServerRecord: StoredRecord,
+  serverRecord: StoredRecord,
+): StoredRecord {
+  const missingMembers = findMissingMembers(lastServerRecord.familyMemberList, serverRecord.familyMemberList)
   return {
-    ...known,
-    familyMemberList: toRecords(known.familyMemberList).filter((member) => !lost.includes(member)),
+    ...lastServerRecord,
+    familyMemberList: toRecords(lastServerRecord.familyMemberList).filter(
+      (member) => !missingMembers.includes(member),
+    ),
   }
 }
 
-/** Lays what was changed here over the server's version. The earlier ones are those of `joinRecords`. */
+/** Merges a household like `mergeRecords`, and makes sure that it has a single head. */
 export function mergeHouseholds(
-  own: StoredRecord,
-  server: StoredRecord,
-  earlier: readonly (StoredRecord | undefined)[],
+  localRecord: StoredRecord,
+  serverRecord: StoredRecord,
+  earlierVersions: readonly (StoredRecord | undefined)[],
 ): StoredRecord {
-  // The server's people come with corrected names, which are no change.
-  const [known, ...sent] = earlier.map((version) => withCurrentNames(version))
-  return ensureSingleHead(mergeRecords(own, server, [known && withoutLostMembers(known, server), ...sent]))
+  // Downloaded households have corrected names already. Earlier versions get them here, so that a corrected name isn't
+  // taken for a change.
+  const [lastServerRecord, ...sentRecords] = earlierVersions.map((version) => withCurrentNames(version))
+  return ensureSingleHead(
+    mergeRecords(localRecord, serverRecord, [
+      lastServerRecord && omitMembersMissingOnServer(lastServerRecord, serverRecord),
+      ...sentRecords,
+    ]),
+  )
 }

@@ -1,4 +1,4 @@
-/** How downloaded records and stored rows recognise each other. */
+/** Keys that match downloaded records to stored rows. */
 import dayjs from 'dayjs'
 import { parseTime, timeToDay } from '@/common/dates'
 import { normalizeIdNumber } from '@/common/id-card'
@@ -10,69 +10,72 @@ import type { SyncedTable } from './types'
 
 type Columns = Readonly<Record<string, unknown>>
 
-interface Key {
-  /** Finds the row and few others. */
+interface LookupKey {
+  /** The column to search by. Rows with the same value can still have different keys. */
   column: string
   key: string
 }
 
 const DAY_MS = 86_400_000
 
-/** The local day of a time or a date; else the empty text. */
+/** Returns the local day of a time or date, or an empty text. */
 export function formatLocalSyncDateKey(value: unknown): string {
   const time = parseTime(value, 'local') ?? 0
-  // Where no date was given, some rows have a 0 or a -1.
+  // Some rows have 0 or -1 instead of a missing date.
   return time > 0 ? timeToDay(time, 'local') : ''
 }
 
 /**
- * Two contracts may be signed on one day, at different times. A form gives only the day, which it stores as its
- * beginning in UTC; the server answers with the local one.
+ * Distinguishes contracts that were signed on one day at different times. Midnight means that only the day is known:
+ * forms store it in UTC, the server sends it in local time.
  */
-function signingKey(value: unknown): string {
+function getSigningTimeKey(value: unknown): string {
   const time = Number(value)
-  const isDay = time % DAY_MS === 0 || dayjs(time).startOf('day').valueOf() === time
-  return isDay ? formatLocalSyncDateKey(time) : String(value ?? '')
+  const isMidnight = time % DAY_MS === 0 || dayjs(time).startOf('day').valueOf() === time
+  return isMidnight ? formatLocalSyncDateKey(time) : String(value ?? '')
 }
 
-/** The letter at the end of an ID number may be small or capital. */
-const keyPart = (row: Columns, column: string) =>
-  column === 'signaTime' ? signingKey(row[column]) : String(row[column] ?? '').toUpperCase()
+/** Returns a column's part of the key. Upper case, because ID numbers end in "x" or "X". */
+const getKeyPart = (row: Columns, column: string) =>
+  column === 'signaTime' ? getSigningTimeKey(row[column]) : String(row[column] ?? '').toUpperCase()
 
-const membersOf = ({ data }: Columns) => parseRecord(data)?.familyMemberList
+const getMembers = ({ data }: Columns) => parseRecord(data)?.familyMemberList
 
 /**
- * Whose number alone was corrected is the same person, and so is who only got another name. A household is another one
- * when it has kept nobody.
+ * Whether two rows are about different residents: both ID number and name differ. Households are different if they have
+ * no member in common.
  */
 export function isAboutOtherResidents(one: Columns, other: Columns): boolean {
-  if ('familyMembers' in one) return haveNoCommonMember(membersOf(one), membersOf(other))
+  if ('familyMembers' in one) return haveNoCommonMember(getMembers(one), getMembers(other))
   return Object.entries({ certNumId: normalizeIdNumber, residentName: normalizeName }).every(
     ([column, toKey]) => {
-      const [own, theirs] = [toKey(one[column]), toKey(other[column])]
-      return own !== '' && theirs !== '' && own !== theirs
+      const [key, otherKey] = [toKey(one[column]), toKey(other[column])]
+      return key !== '' && otherKey !== '' && key !== otherKey
     },
   )
 }
 
-/** What a row can be found by, the surest first. One without any key is known by its whole content. */
-export function getLookupKeys({ identity }: SyncedTable, row: Columns): Key[] {
-  const sets = identity.filter(([column]) => column && !isBlank(row[column]))
-  if (!sets.length) return [{ column: 'data', key: String(row.data) }]
-  return sets.map((columns) => ({
+/** Returns the keys of a row, the most reliable one first. A row without keys is found by its whole record. */
+export function getLookupKeys({ identity }: SyncedTable, row: Columns): LookupKey[] {
+  const columnSets = identity.filter(([column]) => column && !isBlank(row[column]))
+  if (!columnSets.length) return [{ column: 'data', key: String(row.data) }]
+  return columnSets.map((columns) => ({
     column: columns[0]!,
-    key: [columns[0], ...columns.map((column) => keyPart(row, column))].join('|'),
+    key: [columns[0], ...columns.map((column) => getKeyPart(row, column))].join('|'),
   }))
 }
 
-/** What ties a row that has no server identifier to a downloaded record; nothing when a part is missing. */
+/**
+ * Returns the key that matches rows without a server identifier to downloaded records, or undefined if a part is
+ * missing.
+ */
 export function getLinkKey({ linkKey }: SyncedTable, row: Columns): string | undefined {
   if (!linkKey) return undefined
-  const parts = linkKey.columns.map((column) => keyPart(row, column))
+  const parts = linkKey.columns.map((column) => getKeyPart(row, column))
   if (linkKey.day) parts.push(formatLocalSyncDateKey(row[linkKey.day]))
   return parts.every(Boolean) ? parts.join('|') : undefined
 }
 
-/** Whose record it is and of when: what tells it from others as long as the server hasn't named it. */
+/** Returns a key such as resident and day, which identifies a record as long as it has no server identifier. */
 export const getOccasionKey = (entry: SyncedTable, row: Columns): string | undefined =>
   entry.linkKey ? getLinkKey(entry, row) : getLookupKeys(entry, row).at(-1)?.key

@@ -1,4 +1,4 @@
-/** Finds the stored rows that downloaded records belong to. */
+/** Finds the stored rows of downloaded records. */
 import { normalizeIdNumber } from '@/common/id-card'
 import { isBlank, toRecords } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
@@ -13,20 +13,20 @@ import { parseRecord } from '@/records/stored'
 import { toColumns } from '../download/to-rows'
 import { matchesAttempt, type UploadAttempt } from '../unanswered'
 import { sameVal } from './compare'
-import { findUnchanged } from './digest'
+import { findUnchangedRows } from './digest'
 import { getLinkKey, getLookupKeys, getOccasionKey, isAboutOtherResidents } from './keys'
 import type { IsDeletedOnServer } from './seen'
 import type { LocalRow, LocalRowWithStatus, ServerRow, SyncedTable } from './types'
 
 interface Match {
   row?: LocalRowWithStatus
-  /** Nobody knows yet whether a row that is like the record belongs to another one. */
+  /** Set if the match can only be decided after the last page. */
   isOpen?: boolean
 }
 
-type Find = (record: ServerRow) => Match
+type FindMatch = (record: ServerRow) => Match
 
-/** With the columns that the records have, the least worth first. */
+/** Reads rows with the same columns as the records. Of several duplicates, the one to keep comes last. */
 export const readRows = (
   tx: Tx,
   entry: SyncedTable,
@@ -42,119 +42,132 @@ export const readRows = (
     values,
   )
 
-/** Of several rows with the same key the one counts that the clean-up would keep. */
-async function findKnownRows(
+/** Returns a function that finds the row of a record. Of several duplicates, it finds the one that would be kept. */
+async function createRowFinder(
   tx: Tx,
   entry: SyncedTable,
   records: readonly ServerRow[],
-  isGone: IsDeletedOnServer,
-): Promise<Find> {
-  const unchanged = await findUnchanged(tx, entry, records)
-  const news = records.filter((record) => !unchanged.has(record))
-  const wanted: Record<string, unknown[]> = {}
-  for (const record of news) {
+  isDeletedOnServer: IsDeletedOnServer,
+): Promise<FindMatch> {
+  const unchangedRows = await findUnchangedRows(tx, entry, records)
+  const changedRecords = records.filter((record) => !unchangedRows.has(record))
+  const valuesByColumn: Record<string, unknown[]> = {}
+  for (const record of changedRecords) {
     for (const { column } of getLookupKeys(entry, record)) {
-      wanted[column] ??= []
-      wanted[column].push(...getCaseVariants(record[column]))
+      valuesByColumn[column] ??= []
+      valuesByColumn[column].push(...getCaseVariants(record[column]))
     }
   }
-  const condition = Object.keys(wanted)
+  const condition = Object.keys(valuesByColumn)
     .map((column) => `${column} ${IN_LIST}`)
     .join(' OR ')
-  const found = news.length ? await readRows(tx, entry, news, condition, Object.values(wanted)) : []
-  const rows = new Map<string, LocalRowWithStatus[]>()
-  for (const row of found) {
-    for (const { key } of getLookupKeys(entry, row)) rows.set(key, [...(rows.get(key) ?? []), row])
+  const candidateRows = changedRecords.length
+    ? await readRows(tx, entry, changedRecords, condition, Object.values(valuesByColumn))
+    : []
+  const rowsByKey = new Map<string, LocalRowWithStatus[]>()
+  for (const row of candidateRows) {
+    for (const { key } of getLookupKeys(entry, row)) rowsByKey.set(key, [...(rowsByKey.get(key) ?? []), row])
   }
   return (record) => {
-    const same = unchanged.get(record)
-    if (same) return { row: same }
-    const [surest, ...others] = getLookupKeys(entry, record).map(({ key }) => rows.get(key) ?? [])
-    const known = surest?.at(-1)
-    if (known) return { row: known }
-    // These have another identifier, or none.
-    const alike = others.flat()
-    const row = alike.findLast((one) => isBlank(one.itemId) || isGone(one))
-    return { row, isOpen: !row && alike.some((one) => isGone(one) === undefined) }
+    const unchangedRow = unchangedRows.get(record)
+    if (unchangedRow) return { row: unchangedRow }
+    const [bestMatches, ...otherMatches] = getLookupKeys(entry, record).map(
+      ({ key }) => rowsByKey.get(key) ?? [],
+    )
+    const bestRow = bestMatches?.at(-1)
+    if (bestRow) return { row: bestRow }
+    // These rows match by another key, such as the head of a household. One belongs to the record if it has no server
+    // identifier, or if the server has deleted that record.
+    const similarRows = otherMatches.flat()
+    const row = similarRows.findLast((one) => isBlank(one.itemId) || isDeletedOnServer(one))
+    return { row, isOpen: !row && similarRows.some((one) => isDeletedOnServer(one) === undefined) }
   }
 }
 
 /**
- * Gives rows without a server identifier that of the record that they are, and answers how many those were: the
- * answer to their upload was lost, an earlier version didn't keep it, or the same visit was entered elsewhere too.
- * Where two stored rows would fit, neither is taken.
+ * Gives rows without a server identifier the one of the record with the same resident and day: their upload got no
+ * reply, an earlier version didn't store the identifier, or the visit was also entered elsewhere. If two rows match,
+ * neither gets it. Returns the number of linked rows.
  */
-async function linkRows(tx: Tx, entry: SyncedTable, records: readonly ServerRow[]): Promise<number> {
+async function linkRowsByKey(tx: Tx, entry: SyncedTable, records: readonly ServerRow[]): Promise<number> {
   const { linkKey, table } = entry
-  const owner = linkKey?.columns[0]
-  if (!owner) return 0
-  // Few rows lack an identifier, and reading every visit of these residents would take longer than storing them.
-  const loose = await tx.sqlModel(`SELECT ${owner} FROM ${table} WHERE itemId IS NULL OR itemId = ''`)
-  const owners = new Set(loose.map((row) => String(row[owner]).toUpperCase()))
-  const linkable = records.filter(
-    (record) => record.itemId && owners.has(String(record[owner]).toUpperCase()) && getLinkKey(entry, record),
+  const residentColumn = linkKey?.columns[0]
+  if (!residentColumn) return 0
+  // Skips residents without such rows, because reading all their visits would take longer than storing them.
+  const rowsWithoutId = await tx.sqlModel(
+    `SELECT ${residentColumn} FROM ${table} WHERE itemId IS NULL OR itemId = ''`,
   )
-  if (!linkable.length) return 0
+  const residents = new Set(rowsWithoutId.map((row) => String(row[residentColumn]).toUpperCase()))
+  const linkableRecords = records.filter(
+    (record) =>
+      record.itemId &&
+      residents.has(String(record[residentColumn]).toUpperCase()) &&
+      getLinkKey(entry, record),
+  )
+  if (!linkableRecords.length) return 0
 
   const columns = ['id', 'itemId', ...linkKey.columns, ...(linkKey.day ? [linkKey.day] : [])]
-  const found = await tx.sqlModel<LocalRow>(
-    `SELECT ${columns.join()} FROM ${table} WHERE ${owner} ${IN_LIST} AND ${notDeletedCondition()}`,
-    [linkable.flatMap((record) => getCaseVariants(record[owner]))],
+  const storedRows = await tx.sqlModel<LocalRow>(
+    `SELECT ${columns.join()} FROM ${table} WHERE ${residentColumn} ${IN_LIST} AND ${notDeletedCondition()}`,
+    [linkableRecords.flatMap((record) => getCaseVariants(record[residentColumn]))],
   )
-  const fitting = new Map<string | undefined, LocalRow[]>()
-  for (const row of found) {
+  const rowsByKey = new Map<string | undefined, LocalRow[]>()
+  for (const row of storedRows) {
     const key = getLinkKey(entry, row)
-    fitting.set(key, [...(fitting.get(key) ?? []), row])
+    rowsByKey.set(key, [...(rowsByKey.get(key) ?? []), row])
   }
-  const linked = linkable.flatMap((record) => {
-    const [row, another] = fitting.get(getLinkKey(entry, record)) ?? []
-    if (!row || another || !isBlank(row.itemId)) return []
-    // Another record of that day is another visit.
-    row.itemId = record.itemId
-    return [{ id: row.id, itemId: record.itemId }]
+  const linkedRows = linkableRecords.flatMap((record) => {
+    const [matchingRow, secondMatch] = rowsByKey.get(getLinkKey(entry, record)) ?? []
+    if (!matchingRow || secondMatch || !isBlank(matchingRow.itemId)) return []
+    // Marks the row as linked, so that a second visit of that day isn't linked to it, too.
+    matchingRow.itemId = record.itemId
+    return [{ id: matchingRow.id, itemId: record.itemId }]
   })
-  return updateRowsWithoutJournal(table, linked, tx)
+  return updateRowsWithoutJournal(table, linkedRows, tx)
 }
 
-/** By the row's own id. Answers how many there were. */
-const identifyRows = (tx: Tx, table: SyncedTable['table'], linked: ReadonlyMap<number, unknown>) =>
+/** Stores server identifiers by row ID, and returns the number of rows. */
+const saveServerIds = (tx: Tx, table: SyncedTable['table'], serverIds: ReadonlyMap<number, unknown>) =>
   updateRowsWithoutJournal(
     table,
-    [...linked].map(([id, itemId]) => ({ id, itemId })),
+    [...serverIds].map(([id, itemId]) => ({ id, itemId })),
     tx,
   )
 
-const numbersIn = (household: unknown): string[] =>
+const getMemberIdNumbers = (household: unknown): string[] =>
   toRecords(parseRecord(household)?.familyMemberList).map(({ certNumId }) => normalizeIdNumber(certNumId))
 
 /**
- * The server opens a household for the head of a new archive. Until this device hears of it, the household may have got
- * another head here, and the people whom the server knows are members of it.
+ * Links households that the server has created for the head of a new archive. The head may have changed on this device
+ * since, so the household is found by its members.
  */
 async function linkHouseholds(
   tx: Tx,
   { table }: SyncedTable,
   records: readonly ServerRow[],
 ): Promise<number> {
-  const loose = await tx.sqlModel<{ id: number; data: string }>(
+  const rowsWithoutId = await tx.sqlModel<{ id: number; data: string }>(
     `SELECT id, data FROM ${table} WHERE (itemId IS NULL OR itemId = '') AND ${notDeletedCondition()}`,
   )
-  const households = loose.map(({ id, data }) => ({ id, people: numbersIn(data) }))
-  const linked = new Map<number, unknown>()
+  const households = rowsWithoutId.map(({ id, data }) => ({ id, memberIdNumbers: getMemberIdNumbers(data) }))
+  const serverIds = new Map<number, unknown>()
   for (const { headCertNum, data, itemId } of records) {
     const head = normalizeIdNumber(headCertNum)
-    const [home, another] = households.filter(({ people }) => head && people.includes(head))
-    if (!home || another || linked.has(home.id)) continue
-    if (numbersIn(data).every((number) => home.people.includes(number))) linked.set(home.id, itemId)
+    const [household, secondMatch] = households.filter(
+      ({ memberIdNumbers }) => head && memberIdNumbers.includes(head),
+    )
+    if (!household || secondMatch || serverIds.has(household.id)) continue
+    if (getMemberIdNumbers(data).every((number) => household.memberIdNumbers.includes(number)))
+      serverIds.set(household.id, itemId)
   }
-  return identifyRows(tx, table, linked)
+  return saveServerIds(tx, table, serverIds)
 }
 
 /**
- * A record whose upload wasn't answered is known by what was sent, whatever its day or person are by now. Former versions
- * also sent first visits that are only due: what arrived is a visit, and takes their place.
+ * Links rows whose upload got no reply to the records that match what was sent, even if day or resident have changed
+ * here since. Due visits, which earlier versions uploaded by mistake, are left out: the downloaded visit replaces them.
  */
-async function linkSentRows(
+async function linkUnansweredUploads(
   tx: Tx,
   entry: SyncedTable,
   records: readonly ServerRow[],
@@ -162,74 +175,79 @@ async function linkSentRows(
 ): Promise<number> {
   if (!attempts.length) return 0
   const { table } = entry
-  const nameless = await tx.sqlModel<LocalRow>(
+  const rowsWithoutId = await tx.sqlModel<LocalRow>(
     `SELECT * FROM ${table}
      WHERE id ${IN_LIST} AND ifnull(itemId, '') = '' AND NOT ${buildDueVisitCondition(entry)} AND ${notDeletedCondition()}`,
     [attempts.map(({ id }) => id)],
   )
-  const waiting = attempts.flatMap((attempt) => {
-    const row = nameless.find(({ id }) => id === attempt.id)
+  const candidates = attempts.flatMap((attempt) => {
+    const row = rowsWithoutId.find(({ id }) => id === attempt.id)
     return row
       ? { attempt, occasion: getOccasionKey(entry, { ...row, ...toColumns(table, attempt.sent) }) }
       : []
   })
-  const linked = new Map<number, unknown>()
+  const serverIds = new Map<number, unknown>()
   for (const record of records) {
     if (isBlank(record.itemId)) continue
-    const own = getOccasionKey(entry, record)
-    const form = parseRecord(record.data) ?? {}
-    const found = waiting.find(
-      ({ attempt, occasion }) => occasion === own && !linked.has(attempt.id) && matchesAttempt(attempt, form),
+    const recordOccasion = getOccasionKey(entry, record)
+    const serverRecord = parseRecord(record.data) ?? {}
+    const match = candidates.find(
+      ({ attempt, occasion }) =>
+        occasion === recordOccasion && !serverIds.has(attempt.id) && matchesAttempt(attempt, serverRecord),
     )
-    if (found) linked.set(found.attempt.id, record.itemId)
+    if (match) serverIds.set(match.attempt.id, record.itemId)
   }
-  return identifyRows(tx, table, linked)
+  return saveServerIds(tx, table, serverIds)
 }
 
 /**
- * What was entered for one resident never becomes another's. When the server has by now another's record under the
- * identifier of a row with changes, the row goes on without it. Answers how many did.
+ * Detaches rows with unsent changes if the server has reassigned their record to another resident. The changes stay with
+ * the former resident, as a new record. Returns the number of detached rows.
  */
-function partFromOthers(
+function detachReassignedRows(
   tx: Tx,
   { table }: SyncedTable,
   records: readonly ServerRow[],
-  find: Find,
+  find: FindMatch,
 ): Promise<number> {
-  const parted = records.flatMap((record) => {
+  const detachedRows = records.flatMap((record) => {
     const { row } = find(record)
     if (!row?.isChanged || !isAboutOtherResidents(row, record)) return []
-    const [form, known] = [parseRecord(row.data), parseRecord(row.serverData)]
-    // Else it was corrected here.
-    const wasGivenAway = known && isAboutOtherResidents(toColumns(table, known), record)
-    if (!form || !wasGivenAway) return []
-    const data = JSON.stringify(omitServerKeys(form))
+    const [localRecord, lastServerRecord] = [parseRecord(row.data), parseRecord(row.serverData)]
+    // If the last server record was already about the other resident, the resident was corrected on this device.
+    const wasReassigned =
+      lastServerRecord && isAboutOtherResidents(toColumns(table, lastServerRecord), record)
+    if (!localRecord || !wasReassigned) return []
+    const data = JSON.stringify(omitServerKeys(localRecord))
     return { id: row.id, itemId: null, uploadStatus: '未上传', data, serverData: null }
   })
-  return updateRowsWithoutJournal(table, parted, tx)
+  return updateRowsWithoutJournal(table, detachedRows, tx)
 }
 
-/** Also answers how many rows it has tied to their records. */
-export async function findRows(
+/** Links rows to their records. Returns the function that finds them, and the number of rows that were newly linked. */
+export async function matchRows(
   tx: Tx,
   entry: SyncedTable,
   records: readonly ServerRow[],
   attempts: readonly UploadAttempt[],
-  isGone: IsDeletedOnServer,
-): Promise<{ find: Find; linked: number }> {
-  const look = () => findKnownRows(tx, entry, records, isGone)
-  let find = await look()
-  if (await partFromOthers(tx, entry, records, find)) find = await look()
-  const isNamed = (record: ServerRow) => sameVal(find(record).row?.itemId, record.itemId)
-  const sent = await linkSentRows(
+  isDeletedOnServer: IsDeletedOnServer,
+): Promise<{ find: FindMatch; linked: number }> {
+  const createFinder = () => createRowFinder(tx, entry, records, isDeletedOnServer)
+  let findMatch = await createFinder()
+  if (await detachReassignedRows(tx, entry, records, findMatch)) findMatch = await createFinder()
+  const isLinked = (record: ServerRow) => sameVal(findMatch(record).row?.itemId, record.itemId)
+  const linkedUploadCount = await linkUnansweredUploads(
     tx,
     entry,
-    records.filter((record) => !isNamed(record)),
+    records.filter((record) => !isLinked(record)),
     attempts,
   )
-  if (sent) find = await look()
-  const unknown = records.filter((record) => !find(record).row)
-  const link = entry.headKey ? linkHouseholds : linkRows
-  const alike = unknown.length ? await link(tx, entry, unknown) : 0
-  return { find: alike ? await look() : find, linked: sent + alike }
+  if (linkedUploadCount) findMatch = await createFinder()
+  const unmatchedRecords = records.filter((record) => !findMatch(record).row)
+  const linkSimilarRows = entry.headKey ? linkHouseholds : linkRowsByKey
+  const linkedRowCount = unmatchedRecords.length ? await linkSimilarRows(tx, entry, unmatchedRecords) : 0
+  return {
+    find: linkedRowCount ? await createFinder() : findMatch,
+    linked: linkedUploadCount + linkedRowCount,
+  }
 }

@@ -16,88 +16,88 @@ import { trackSeenRecords } from './seen'
 
 type Table = DownloadKind['entry']['table']
 
-const kindOf = (table: Table) => downloadKinds.find(({ entry }) => entry.table === table)!
-const toRow = (table: Table, record: StoredRecord) => kindOf(table).lists[0]!.toRow(record)
+const getDownloadKind = (table: Table) => downloadKinds.find(({ entry }) => entry.table === table)!
+const toRow = (table: Table, record: StoredRecord) => getDownloadKind(table).lists[0]!.toRow(record)
 
 const merge = (table: Table, ...records: StoredRecord[]) =>
   mergeSyncRows(
-    kindOf(table).entry,
+    getDownloadKind(table).entry,
     records.map((record) => toRow(table, record)),
   )
 
-/** A stored row with the record, and the columns that differ from a downloaded one. */
-const store = (table: Table, record: StoredRecord, columns: object = {}) =>
+/** Stores a record as if it had been downloaded, except for the given columns. */
+const addStoredRow = (table: Table, record: StoredRecord, columns: object = {}) =>
   addModel(table, { ...toRow(table, record), ...columns })
 
-const read = async (table: Table) =>
+const readRows = async (table: Table) =>
   (await sqlModel(`SELECT * FROM ${table} ORDER BY id`)).map((row) => ({
     ...row,
     data: JSON.parse(String(row.data)),
   }))
 
-const resident = '330106195203080016'
-const visit = { id: '7', certNumId: resident, followupDate: '2026-05-01', updateTime: '2026-05-01 09:00:00' }
-const own = { certNumId: resident, residentName: '王秀英' }
-const others = { certNumId: '33010619610914003X', residentName: '李强' }
-const notSent = { uploadStatus: '未上传' }
+const idNumber = '330106195203080016'
+const visit = { id: '7', certNumId: idNumber, followupDate: '2026-05-01', updateTime: '2026-05-01 09:00:00' }
+const resident = { certNumId: idNumber, residentName: '王秀英' }
+const otherResident = { certNumId: '33010619610914003X', residentName: '李强' }
+const UNSENT = { uploadStatus: '未上传' }
 
 beforeEach(async () => {
   installTestPlatform()
   await prepareDatabase()
 })
 
-it('keeps identifiers that differ in their last digit apart', async () => {
+it('distinguishes identifiers that differ only in their last digit', async () => {
   const records = ['1734567890123456788', '1734567890123456789'].map(
     (id) => parseExactJson(`{"id": ${id}, "certNumId": "", "updateTime": "2026-05-01"}`) as StoredRecord,
   )
   await merge('profile', ...records)
   expect(await merge('profile', ...records)).toMatchObject({ unchanged: 2 })
-  expect(await read('profile')).toMatchObject(records.map(({ id }) => ({ itemId: id, data: { id } })))
+  expect(await readRows('profile')).toMatchObject(records.map(({ id }) => ({ itemId: id, data: { id } })))
 })
 
 it.each([
   {
-    what: 'an edited visit stays as it is',
+    what: 'keeps an edited visit as it is',
     local: { ...visit, weight: '61' },
-    columns: notSent,
+    columns: UNSENT,
     server: { ...visit, weight: '60' },
     result: { kept: 1 },
     rows: [{ uploadStatus: '未上传', data: { weight: '61' } }],
   },
   {
-    what: 'a visit that the server has again counts as uploaded again',
+    what: 'sets a reverted visit to uploaded when the server returns it again',
     local: visit,
-    columns: { ...notSent, syncOrphanRevertedToNotUploadedAt: 1 },
+    columns: { ...UNSENT, syncOrphanRevertedToNotUploadedAt: 1 },
     server: visit,
     result: { kept: 1 },
     rows: [{ uploadStatus: '已上传', syncOrphanRevertedToNotUploadedAt: null }],
   },
   {
-    what: 'a visit that a synchronisation missed gives way to what a colleague wrote',
+    what: 'overwrites a reverted visit with the changes of a colleague',
     local: { ...visit, weight: '61' },
-    columns: { ...notSent, syncOrphanRevertedToNotUploadedAt: Date.parse('2026-05-02T01:00Z') },
+    columns: { ...UNSENT, syncOrphanRevertedToNotUploadedAt: Date.parse('2026-05-02T01:00Z') },
     server: { ...visit, weight: '60' },
     result: { updated: 1 },
     rows: [{ uploadStatus: '已上传', syncOrphanRevertedToNotUploadedAt: null, data: { weight: '60' } }],
   },
   {
-    what: 'a visit that was edited after a synchronisation missed it stays as it is',
+    what: 'keeps a reverted visit that was edited afterwards',
     local: { ...visit, weight: '61' },
-    columns: { ...notSent, syncOrphanRevertedToNotUploadedAt: 1 },
+    columns: { ...UNSENT, syncOrphanRevertedToNotUploadedAt: 1 },
     server: { ...visit, weight: '60' },
     result: { kept: 1 },
-    rows: [{ ...notSent, data: { weight: '61' } }],
+    rows: [{ ...UNSENT, data: { weight: '61' } }],
   },
   {
-    what: 'a visit whose upload was never answered gets its identifier',
+    what: 'gives a visit whose upload got no reply its server identifier',
     local: { ...visit, id: undefined, followupDate: Date.parse('2026-05-01T01:00Z') },
-    columns: notSent,
+    columns: UNSENT,
     server: visit,
     result: { kept: 1, businessKeyLinked: 1 },
     rows: [{ itemId: 7, uploadStatus: '未上传' }],
   },
   {
-    what: 'a visit that an earlier version uploaded without keeping its identifier is known by its day',
+    what: 'matches an uploaded visit without a server identifier by its day',
     local: { ...visit, id: undefined, photo: 'a.jpg' },
     columns: {},
     server: visit,
@@ -105,7 +105,7 @@ it.each([
     rows: [{ itemId: 7, data: { photo: 'a.jpg' } }],
   },
   {
-    what: 'a visit that an earlier version stored without its identifier is known by its record',
+    what: 'matches an uploaded visit without a server identifier by the identifier in its record',
     local: { ...visit, photo: 'a.jpg' },
     columns: { itemId: 'null', followupDate: '' },
     server: visit,
@@ -113,23 +113,23 @@ it.each([
     rows: [{ itemId: 7, data: { photo: 'a.jpg' } }],
   },
   {
-    what: 'a signature that was added is still to be sent',
+    what: 'keeps an added signature as unsent',
     local: { ...visit, residentSigna: 'data:image/png;base64,AA' },
-    columns: notSent,
+    columns: UNSENT,
     server: visit,
     result: { kept: 1 },
-    rows: [notSent],
+    rows: [UNSENT],
   },
   {
-    what: 'an edited visit is not taken for another one of that day',
+    what: 'does not match an edited visit to another one of the same day',
     local: { ...visit, id: '6' },
-    columns: notSent,
+    columns: UNSENT,
     server: visit,
     result: { inserted: 1 },
     rows: [{ itemId: 6 }, { itemId: 7 }],
   },
   {
-    what: 'a deleted visit that the server still has comes back',
+    what: 'downloads a deleted visit again if the server still has it',
     local: visit,
     columns: { is_deleted: 1 },
     server: visit,
@@ -137,7 +137,7 @@ it.each([
     rows: [{ is_deleted: 1 }, { is_deleted: null }],
   },
   {
-    what: 'pictures that only the device has survive a change',
+    what: 'keeps pictures that only the device has when the server has changed the visit',
     local: { ...visit, photo: 'a.jpg', residentSignaImg: 'data:image/png;base64,AA', weight: '61' },
     columns: { reason: 'old', syncOrphanRevertedToNotUploadedAt: 1 },
     server: { ...visit, photo: '', weight: '60' },
@@ -151,56 +151,57 @@ it.each([
     ],
   },
   {
-    what: 'a signature goes when the server has given the visit to another resident',
-    local: { ...visit, ...own, residentSignaImg: 'data:image/png;base64,AA' },
+    what: 'drops the signature when the server has reassigned the visit to another resident',
+    local: { ...visit, ...resident, residentSignaImg: 'data:image/png;base64,AA' },
     columns: {},
-    server: { ...visit, ...others },
+    server: { ...visit, ...otherResident },
     result: { updated: 1 },
     rows: [{ data: expect.not.objectContaining({ residentSignaImg: expect.anything() }) }],
   },
   {
-    what: 'an edit stays with its resident when the server has given the visit to another one',
-    local: { ...visit, ...own, weight: '61' },
-    columns: { ...notSent, serverData: JSON.stringify({ ...visit, ...own }) },
-    server: { ...visit, ...others },
+    what: 'keeps an edit with its resident when the server has reassigned the visit to another one',
+    local: { ...visit, ...resident, weight: '61' },
+    columns: { ...UNSENT, serverData: JSON.stringify({ ...visit, ...resident }) },
+    server: { ...visit, ...otherResident },
     result: { inserted: 1 },
     rows: [
-      { itemId: null, ...notSent, data: expect.toSatisfy(({ id, weight }) => !id && weight === '61') },
-      { itemId: 7, data: { ...visit, ...others } },
+      { itemId: null, ...UNSENT, data: expect.toSatisfy(({ id, weight }) => !id && weight === '61') },
+      { itemId: 7, data: { ...visit, ...otherResident } },
     ],
   },
   {
-    what: 'a visit whose resident was corrected here stays the same visit',
-    local: { ...visit, ...own },
-    columns: { ...notSent, serverData: JSON.stringify({ ...visit, ...others }) },
-    server: { ...visit, ...others },
+    what: 'keeps the server identifier of a visit whose resident was corrected on this device',
+    local: { ...visit, ...resident },
+    columns: { ...UNSENT, serverData: JSON.stringify({ ...visit, ...otherResident }) },
+    server: { ...visit, ...otherResident },
     result: { kept: 1 },
-    rows: [{ itemId: 7, ...notSent, data: own }],
+    rows: [{ itemId: 7, ...UNSENT, data: resident }],
   },
 ])('$what', async ({ local, columns, server, result, rows }) => {
-  await store('followUp', local, columns)
+  await addStoredRow('followUp', local, columns)
   expect(await merge('followUp', server)).toMatchObject(result)
-  const stored = await read('followUp')
+  const stored = await readRows('followUp')
   expect(stored).toHaveLength(rows.length)
   expect(stored).toMatchObject(rows)
 })
 
-it('takes none of two visits of a day for a downloaded one that could be either', async () => {
-  for (const weight of ['60', '61']) await store('followUp', { ...visit, id: undefined, weight }, notSent)
+it('inserts a downloaded visit if two unsent visits of that day could match it', async () => {
+  for (const weight of ['60', '61'])
+    await addStoredRow('followUp', { ...visit, id: undefined, weight }, UNSENT)
   expect(await merge('followUp', visit)).toMatchObject({ inserted: 1, kept: 0, businessKeyLinked: 0 })
 })
 
-const contract = { certNumId: resident, contractDocId: 'D1', residentName: '王秀英' }
+const contract = { certNumId: idNumber, contractDocId: 'D1', residentName: '王秀英' }
 const headCertNum = '33010619610914002X'
 
-it('tells a contract whose upload wasn’t answered from another resident’s of the same day', async () => {
+it('matches a contract whose upload got no reply to its own resident, not to another one of the same day', async () => {
   const sent = { ...contract, signaTime: '2026-05-01' }
-  await store('personSign', sent, { ...notSent, id: 1 })
+  await addStoredRow('personSign', sent, { ...UNSENT, id: 1 })
   await saveUploadAttempts('personSign', [{ id: 1, sent, fields: ['contractDocId', 'signaTime'] }])
-  await merge('personSign', { ...sent, ...others, id: '5' }, { ...sent, id: '6' })
-  expect(await read('personSign')).toMatchObject([
-    { id: 1, itemId: '6', certNumId: resident },
-    { itemId: '5', certNumId: others.certNumId },
+  await merge('personSign', { ...sent, ...otherResident, id: '5' }, { ...sent, id: '6' })
+  expect(await readRows('personSign')).toMatchObject([
+    { id: 1, itemId: '6', certNumId: idNumber },
+    { itemId: '5', certNumId: otherResident.certNumId },
   ])
 })
 
@@ -211,58 +212,62 @@ it.each<{ what: string; table: Table; records: StoredRecord[] }>([
     records: ['李小宝', '王小贝'].map((residentName) => ({ residentName, signaTime: '2026-05-01' })),
   },
   {
-    what: 'contracts that were signed on one day',
+    what: 'contracts that a resident signed on one day',
     table: 'personSign',
     records: ['09:00:00', '15:00:00'].map((time) => ({ ...contract, signaTime: `2026-05-01 ${time}` })),
   },
   {
-    what: 'households of one head',
+    what: 'households with the same head',
     table: 'familyFile',
     records: ['6', '8'].map((id) => ({ id, headCertNum, updateTime: '2026-05-01' })),
   },
-])('keeps $what apart', async ({ table, records }) => {
+])('stores $what separately', async ({ table, records }) => {
   await merge(table, ...records)
   expect(await merge(table, ...records)).toMatchObject({ unchanged: records.length })
-  expect(await prepareSyncDedupe(kindOf(table).entry)).toEqual([])
-  expect(await read(table)).toMatchObject(records.map((data) => ({ data })))
+  expect(await prepareSyncDedupe(getDownloadKind(table).entry)).toEqual([])
+  expect(await readRows(table)).toMatchObject(records.map((data) => ({ data })))
 })
 
 it.each([
-  { to: headCertNum, followed: headCertNum },
-  { to: others.certNumId, followed: resident },
-  { to: '3301061952****0016', followed: resident },
-  // The server has given the identifier to somebody else.
-  { to: headCertNum, residentName: '赵大明', followed: resident },
+  { to: headCertNum, expected: headCertNum },
+  { to: otherResident.certNumId, expected: idNumber },
+  { to: '3301061952****0016', expected: idNumber },
+  // The archive's identifier belongs to another resident now.
+  { to: headCertNum, residentName: '赵大明', expected: idNumber },
 ])(
-  'gives what waits for its upload the number that a colleague has corrected to $to, if it can be theirs',
-  async ({ to, residentName = own.residentName, followed }) => {
-    await merge('profile', { id: '1', ...own }, { id: '2', ...others })
-    await merge('followUp', { ...visit, certNumId: resident })
-    await store('followUp', { ...own, followupDate: '2026-05-03' }, notSent)
-    // Whose number it really is has no archive.
-    await store('followUp', { ...own, residentName: '王小宝', followupDate: '2026-05-04' }, notSent)
+  'unsent visits have the ID number $expected after the archive’s was corrected to $to',
+  async ({ to, residentName = resident.residentName, expected }) => {
+    await merge('profile', { id: '1', ...resident }, { id: '2', ...otherResident })
+    await merge('followUp', { ...visit, certNumId: idNumber })
+    await addStoredRow('followUp', { ...resident, followupDate: '2026-05-03' }, UNSENT)
+    // Has the same ID number by mistake, but belongs to another resident.
+    await addStoredRow(
+      'followUp',
+      { ...resident, residentName: '王小宝', followupDate: '2026-05-04' },
+      UNSENT,
+    )
     await merge('profile', { id: '1', residentName, certNumId: to })
-    expect(await read('followUp')).toMatchObject([
-      { certNumId: resident, uploadStatus: '已上传' },
-      { certNumId: followed, ...notSent, data: { certNumId: followed } },
-      { certNumId: resident, ...notSent, data: { certNumId: resident, residentName: '王小宝' } },
+    expect(await readRows('followUp')).toMatchObject([
+      { certNumId: idNumber, uploadStatus: '已上传' },
+      { certNumId: expected, ...UNSENT, data: { certNumId: expected } },
+      { certNumId: idNumber, ...UNSENT, data: { certNumId: idNumber, residentName: '王小宝' } },
     ])
   },
 )
 
-it('gives unsent visits the name that a colleague has corrected in the archive', async () => {
-  await merge('profile', { id: '1', ...own })
-  await store('followUp', { ...own, followupDate: '2026-05-03' }, notSent)
+it('corrects the name in unsent visits when a colleague has corrected it in the archive', async () => {
+  await merge('profile', { id: '1', ...resident })
+  await addStoredRow('followUp', { ...resident, followupDate: '2026-05-03' }, UNSENT)
   const residentName = '王秀兰'
-  await merge('profile', { id: '1', ...own, residentName })
-  expect(await read('followUp')).toMatchObject([{ ...notSent, residentName, data: { residentName } }])
+  await merge('profile', { id: '1', ...resident, residentName })
+  expect(await readRows('followUp')).toMatchObject([{ ...UNSENT, residentName, data: { residentName } }])
 })
 
-it('looks again at a record that is as the last time when its row has changed since, whatever the column', async () => {
+it('merges an unchanged record again if any column of its row has changed', async () => {
   await merge('followUp', visit)
   await runQueuedSqliteWriteStatement("UPDATE followUp SET residentName = '?'")
   expect(await merge('followUp', visit)).toMatchObject({ updated: 1 })
-  expect(await read('followUp')).toMatchObject([{ residentName: '' }])
+  expect(await readRows('followUp')).toMatchObject([{ residentName: '' }])
 
   const journaled = (await journal.readOps()).length
   await runQueuedSqliteWriteStatement('UPDATE followUp SET digest = NULL')
@@ -270,143 +275,166 @@ it('looks again at a record that is as the last time when its row has changed si
   expect(await journal.readOps()).toHaveLength(journaled)
 })
 
-it('reads the days of unchanged records again when the time zone of the device was put right', async () => {
-  const timed = { ...visit, followupDate: '2026-05-01 00:00:00' }
+it('reads the days of unchanged records again when the device’s time zone was corrected', async () => {
+  const visitWithTime = { ...visit, followupDate: '2026-05-01 00:00:00' }
   vi.stubEnv('TZ', 'Asia/Tokyo')
-  await merge('followUp', timed)
+  await merge('followUp', visitWithTime)
   vi.unstubAllEnvs()
-  expect(await merge('followUp', timed)).toMatchObject({ updated: 1 })
-  expect(await read('followUp')).toMatchObject([{ followupDate: Date.parse('2026-05-01T00:00:00+08:00') }])
+  expect(await merge('followUp', visitWithTime)).toMatchObject({ updated: 1 })
+  expect(await readRows('followUp')).toMatchObject([
+    { followupDate: Date.parse('2026-05-01T00:00:00+08:00') },
+  ])
 })
 
-const colleagues = { divisionId: 'g2' }
+const colleagueGrid = { divisionId: 'g2' }
 
 it.each([
-  ['a household with a new identifier', {}, ['9']],
-  ['a second one of its head, in a colleague’s village,', colleagues, ['8', '9']],
+  ['the server no longer has the first one', {}, ['9']],
+  ['the first one is in a colleague’s grid', colleagueGrid, ['8', '9']],
   [
-    'a second one that is to move along with its head',
-    { ...notSent, serverData: JSON.stringify(colleagues) },
+    'the first one was moved here from a colleague’s grid, but not uploaded',
+    { ...UNSENT, serverData: JSON.stringify(colleagueGrid) },
     ['8', '9'],
   ],
-])('knows %s when the download is over', async (_what, columns, expected) => {
-  const { entry } = kindOf('familyFile')
-  const home = { headCertNum, divisionId: 'g1' }
-  await store('familyFile', { ...home, id: '8', remark: '养狗' }, columns)
-  const seen = trackSeenRecords(entry)
-  const page = [toRow('familyFile', { ...home, id: '9' })]
-  seen.add(page)
-  const { open } = await mergeSyncRows(entry, page, seen.isGone)
-  expect(open).toMatchObject(page)
-  seen.end(true)
-  await mergeSyncRows(entry, open, seen.isGone)
-  expect(await read('familyFile')).toMatchObject(expected.map((itemId) => ({ itemId })))
-})
+])(
+  'decides after the last page how to merge a second household of a head if %s',
+  async (_what, columns, expected) => {
+    const { entry } = getDownloadKind('familyFile')
+    const firstHousehold = { headCertNum, divisionId: 'g1' }
+    await addStoredRow('familyFile', { ...firstHousehold, id: '8', remark: '养狗' }, columns)
+    const seenRecords = trackSeenRecords(entry)
+    const page = [toRow('familyFile', { ...firstHousehold, id: '9' })]
+    seenRecords.add(page)
+    const { open } = await mergeSyncRows(entry, page, seenRecords.isDeletedOnServer)
+    expect(open).toMatchObject(page)
+    seenRecords.end(true)
+    await mergeSyncRows(entry, open, seenRecords.isDeletedOnServer)
+    expect(await readRows('familyFile')).toMatchObject(expected.map((itemId) => ({ itemId })))
+  },
+)
 
-const people = [{ residentName: '王秀英' }, { residentName: '李强' }]
+const members = [{ residentName: '王秀英' }, { residentName: '李强' }]
 const household = {
   id: '8',
   headCertNum,
   fuelType: '1',
   drnkWater: '1',
-  familyMemberList: people,
+  familyMemberList: members,
   contractFormList: [{ no: 'JT1', signaTime: '2025-05-01 00:00:00' }],
 }
-const [renewed] = household.contractFormList
-const signed = { modStat: '2', signaTime: '2026-05-02 00:00:00' }
-const changedThere = { fuelType: '3', contractFormList: [{ ...renewed, no: 'JT2' }] }
+const [firstContract] = household.contractFormList
+const newContract = { modStat: '2', signaTime: '2026-05-02 00:00:00' }
+const serverChanges = { fuelType: '3', contractFormList: [{ ...firstContract, no: 'JT2' }] }
 const newborn = { residentName: '李小宝' }
 
 it.each<{ what: string; edit?: StoredRecord; server: StoredRecord; expected: StoredRecord; asks?: true }>([
-  { what: 'takes what others changed', server: changedThere, expected: changedThere },
+  { what: 'takes over the server’s changes', server: serverChanges, expected: serverChanges },
   {
-    what: 'keeps an edit, and takes what others changed beside it',
+    what: 'keeps an edit, and takes over the server’s other changes',
     edit: { drnkWater: '2', fuelType: '2' },
-    server: changedThere,
-    expected: { ...changedThere, drnkWater: '2', fuelType: '2' },
+    server: serverChanges,
+    expected: { ...serverChanges, drnkWater: '2', fuelType: '2' },
   },
   {
-    what: 'keeps a contract that was signed here, and takes a member who was entered elsewhere',
-    edit: { contractFormList: [signed, renewed] },
-    server: { familyMemberList: [...people, newborn] },
-    expected: { contractFormList: [signed, renewed], familyMemberList: [...people, newborn] },
-  },
-  { what: 'takes another head', server: { headCertNum: resident }, expected: { headCertNum: resident } },
-  {
-    what: 'keeps another head',
-    edit: { headCertNum: resident },
-    server: changedThere,
-    expected: { ...changedThere, headCertNum: resident },
+    what: 'keeps a contract signed on this device, and adds a member from the server',
+    edit: { contractFormList: [newContract, firstContract] },
+    server: { familyMemberList: [...members, newborn] },
+    expected: { contractFormList: [newContract, firstContract], familyMemberList: [...members, newborn] },
   },
   {
-    what: 'lets somebody decide when members are missing',
-    server: { ...changedThere, familyMemberList: people.slice(1) },
+    what: 'takes over a new head from the server',
+    server: { headCertNum: idNumber },
+    expected: { headCertNum: idNumber },
+  },
+  {
+    what: 'keeps a new head that was chosen on this device',
+    edit: { headCertNum: idNumber },
+    server: serverChanges,
+    expected: { ...serverChanges, headCertNum: idNumber },
+  },
+  {
+    what: 'asks the doctor if the server has lost members',
+    server: { ...serverChanges, familyMemberList: members.slice(1) },
     expected: household,
     asks: true,
   },
   {
-    what: 'lets somebody decide also when it was edited',
-    edit: { fuelType: '2', familyMemberList: [...people, newborn] },
-    server: { familyMemberList: people.slice(1) },
-    expected: { fuelType: '2', familyMemberList: [...people, newborn] },
+    what: 'asks the doctor also if the household was edited',
+    edit: { fuelType: '2', familyMemberList: [...members, newborn] },
+    server: { familyMemberList: members.slice(1) },
+    expected: { fuelType: '2', familyMemberList: [...members, newborn] },
     asks: true,
   },
-])('for an uploaded household $what', async ({ edit, server, expected, asks }) => {
-  await store('familyFile', household, { id: 1 })
+])('merges an uploaded household: $what', async ({ edit, server, expected, asks }) => {
+  await addStoredRow('familyFile', household, { id: 1 })
   if (edit) await editRow('familyFile', 1, toColumns('familyFile', { ...household, ...edit }))
   const { memberShrinkConflicts } = await merge('familyFile', { ...household, ...server })
   expect(memberShrinkConflicts).toHaveLength(asks ? 1 : 0)
-  const stored = await read('familyFile')
+  const stored = await readRows('familyFile')
   expect(stored).toMatchObject([{ headCertNum: expected.headCertNum ?? headCertNum, data: expected }])
   expect(stored).toMatchObject([{ uploadStatus: '已上传', serverData: edit ? expect.any(String) : null }])
   expect(await merge('familyFile', { ...household, ...server })).toMatchObject({ inserted: 0, updated: 0 })
-  expect(await read('familyFile')).toEqual(stored)
+  expect(await readRows('familyFile')).toEqual(stored)
 })
 
-it('takes the corrected name of a member who was removed here for no change of others', async () => {
-  const whole = { ...household, familyMemberList: [own, others] }
-  await store('familyFile', whole, { id: 1 })
-  const left = { ...whole, familyMemberList: [own] }
-  await editRow('familyFile', 1, toColumns('familyFile', left))
-  saveCorrectedName(others.certNumId, others.residentName, '李刚')
-  await merge('familyFile', whole)
-  expect(await read('familyFile')).toMatchObject([{ data: { familyMemberList: [own] } }])
+it('does not add a removed member again after a correction of the name', async () => {
+  const householdOfTwo = { ...household, familyMemberList: [resident, otherResident] }
+  await addStoredRow('familyFile', householdOfTwo, { id: 1 })
+  const householdOfOne = { ...householdOfTwo, familyMemberList: [resident] }
+  await editRow('familyFile', 1, toColumns('familyFile', householdOfOne))
+  saveCorrectedName(otherResident.certNumId, otherResident.residentName, '李刚')
+  await merge('familyFile', householdOfTwo)
+  expect(await readRows('familyFile')).toMatchObject([{ data: { familyMemberList: [resident] } }])
 })
 
-it('knows a household that the server opened for a head who is a member by now', async () => {
-  const [father, son] = [own, others].map((person, i) => ({ ...person, relationship: i ? '02' : '' }))
-  const home = { headCertNum: others.certNumId, familyMemberList: [son, father] }
-  await store('familyFile', { ...home, id: '' }, notSent)
-  const opened = { id: '8', houseNum: 'H8', headCertNum: resident }
-  await merge('familyFile', { ...opened, familyMemberList: [{ ...father, relationship: '02' }] })
-  expect(await read('familyFile')).toMatchObject([
-    { ...notSent, itemId: '8', houseNum: 'H8', headCertNum: others.certNumId, data: home },
+it('links a household that the server has created for its former head', async () => {
+  const [father, son] = [resident, otherResident].map((person, i) => ({
+    ...person,
+    relationship: i ? '02' : '',
+  }))
+  const localHousehold = { headCertNum: otherResident.certNumId, familyMemberList: [son, father] }
+  await addStoredRow('familyFile', { ...localHousehold, id: '' }, UNSENT)
+  const createdHousehold = { id: '8', houseNum: 'H8', headCertNum: idNumber }
+  await merge('familyFile', { ...createdHousehold, familyMemberList: [{ ...father, relationship: '02' }] })
+  expect(await readRows('familyFile')).toMatchObject([
+    { ...UNSENT, itemId: '8', houseNum: 'H8', headCertNum: otherResident.certNumId, data: localHousehold },
   ])
 })
 
 it.each([
-  ['as it was', undefined],
+  ['unchanged', undefined],
   ['edited', { drnkWater: '2' }],
 ])(
-  'mixes no households that have changed their identifiers on the server, one of them %s',
+  'keeps households apart that have swapped their identifiers on the server, one of them %s',
   async (_what, edit) => {
-    const { id, ...home } = { ...household, headCertNum: resident, familyMemberList: [own, newborn] }
-    const neighbours = { ...home, headCertNum: others.certNumId, familyMemberList: [others, {}] }
-    await store('familyFile', { ...home, id: '8' }, { id: 1 })
-    await store('familyFile', { ...neighbours, id: '9' }, { id: 2 })
-    if (edit) await editRow('familyFile', 1, toColumns('familyFile', { ...home, ...edit, id: '8' }))
+    const { id, ...household1 } = {
+      ...household,
+      headCertNum: idNumber,
+      familyMemberList: [resident, newborn],
+    }
+    const household2 = {
+      ...household1,
+      headCertNum: otherResident.certNumId,
+      familyMemberList: [otherResident, {}],
+    }
+    await addStoredRow('familyFile', { ...household1, id: '8' }, { id: 1 })
+    await addStoredRow('familyFile', { ...household2, id: '9' }, { id: 2 })
+    if (edit) await editRow('familyFile', 1, toColumns('familyFile', { ...household1, ...edit, id: '8' }))
     const { memberShrinkConflicts } = await merge(
       'familyFile',
-      { ...home, id: '9' },
-      { ...neighbours, id: '8' },
+      { ...household1, id: '9' },
+      { ...household2, id: '8' },
     )
-    expect([memberShrinkConflicts, await prepareSyncDedupe(kindOf('familyFile').entry)]).toEqual([[], []])
+    expect([memberShrinkConflicts, await prepareSyncDedupe(getDownloadKind('familyFile').entry)]).toEqual([
+      [],
+      [],
+    ])
     const stored = await sqlModel(
       'SELECT itemId, data FROM familyFile WHERE is_deleted IS NOT 1 ORDER BY itemId',
     )
     expect(stored.map(({ itemId, data }) => [itemId, JSON.parse(String(data))])).toMatchObject([
-      ['8', neighbours],
-      ['9', { ...home, ...edit }],
+      ['8', household2],
+      ['9', { ...household1, ...edit }],
     ])
   },
 )

@@ -1,4 +1,4 @@
-/** Lays downloaded records over the stored rows. What was changed here and not sent yet always stays. */
+/** Merges downloaded records into the stored rows. Unsent changes always stay. */
 import { isRightIdCardLength, normalizeIdNumber } from '@/common/id-card'
 import { isBlank, toText } from '@/common/values'
 import { deleteFulfilledDueVisits } from '@/database/awaited-visits'
@@ -18,57 +18,61 @@ import { sameVal } from './compare'
 import { withDigest } from './digest'
 import { backfillSyncItemId } from './item-ids'
 import { getLookupKeys, isAboutOtherResidents } from './keys'
-import { findRows, readRows } from './lookups'
+import { matchRows, readRows } from './lookups'
 import type { IsDeletedOnServer } from './seen'
 import { assignServerId, decideMerge, type MergeDecision } from './settle'
 import type { LocalRow, MergeResult, ServerRow, SyncedTable } from './types'
 
-/** Few enough for one statement, and the screen answers between two chunks. */
-const CHUNK_SIZE = 200
+/** Small enough for one SQL statement, and for the page to respond between two batches. */
+const BATCH_SIZE = 200
 
-/** New rows are added. Stored ones become what came, with nothing left of what they were. */
-async function storeRows(tx: Tx, table: BusinessTableName, rows: readonly LocalRow[]): Promise<void> {
+/** Inserts new rows and replaces stored ones. Columns that the new row lacks become empty. */
+async function upsertRows(tx: Tx, table: BusinessTableName, rows: readonly LocalRow[]): Promise<void> {
   if (!rows[0]) return
   const columns = Object.keys(rows[0])
-  const places = `(${columns.map(() => '?').join()})`
-  const changes = Object.keys(model[table]).flatMap((column) =>
+  const placeholders = `(${columns.map(() => '?').join()})`
+  const assignments = Object.keys(model[table]).flatMap((column) =>
     column === 'id' ? [] : [`${column} = excluded.${column}`],
   )
   await tx.execSql(
-    `INSERT INTO ${table} (${columns.join()}) VALUES ${rows.map(() => places).join()}
-     ON CONFLICT (id) DO UPDATE SET ${changes.join()}`,
+    `INSERT INTO ${table} (${columns.join()}) VALUES ${rows.map(() => placeholders).join()}
+     ON CONFLICT (id) DO UPDATE SET ${assignments.join()}`,
     rows.flatMap((row) => columns.map((column) => row[column])),
   )
 }
 
-const rowsOf = (decisions: readonly MergeDecision[], ...outcomes: MergeDecision['outcome'][]) =>
+const getRowsWithOutcome = (decisions: readonly MergeDecision[], ...outcomes: MergeDecision['outcome'][]) =>
   decisions.flatMap((one) => (outcomes.includes(one.outcome) && 'row' in one && one.row) || [])
 
-const writtenRows = (decisions: readonly MergeDecision[]) => rowsOf(decisions, 'inserted', 'updated')
+const getWrittenRows = (decisions: readonly MergeDecision[]) =>
+  getRowsWithOutcome(decisions, 'inserted', 'updated')
 
-async function write(
+async function saveDecisions(
   tx: Tx,
   { table, linkKey }: SyncedTable,
   decisions: readonly MergeDecision[],
 ): Promise<void> {
-  await storeRows(tx, table, writtenRows(decisions))
-  // What the doctor wrote in these is in the journal since it was saved.
-  await updateRowsWithoutJournal(table, rowsOf(decisions, 'kept'), tx)
-  await updateRowsWithoutJournal(table, rowsOf(decisions, 'unchanged'), tx)
+  await upsertRows(tx, table, getWrittenRows(decisions))
+  // Not journaled, because the doctor's changes in these rows were journaled when they were saved.
+  await updateRowsWithoutJournal(table, getRowsWithOutcome(decisions, 'kept'), tx)
+  await updateRowsWithoutJournal(table, getRowsWithOutcome(decisions, 'unchanged'), tx)
   if (linkKey?.day) await deleteFulfilledDueVisits(tx)
 }
 
-/** A stored row, and how it reads once it has another ID number, or an archive another name. */
-interface Corrected {
+/**
+ * A row whose ID number was corrected, or the name in an archive. `local` is the row before, `row` the one after the
+ * correction.
+ */
+interface Correction {
   local: LocalRow
   row: LocalRow
 }
 
-function findCorrected(
+function getCorrections(
   { table, headKey = 'certNumId' }: SyncedTable,
   decision: MergeDecision,
   local?: LocalRow,
-): Corrected[] {
+): Correction[] {
   const row = 'row' in decision ? decision.row : undefined
   if (!row || !local || !(headKey in row)) return []
   const isRenamed = table === 'profile' && toText(row.residentName) !== toText(local.residentName)
@@ -77,16 +81,16 @@ function findCorrected(
     : []
 }
 
-async function followCorrections(
+async function applyCorrections(
   tx: Tx,
   { table, headKey = 'certNumId' }: SyncedTable,
-  corrected: readonly Corrected[],
+  corrections: readonly Correction[],
 ): Promise<void> {
-  for (const { local, row } of corrected) {
-    // A recovery knows rows by whose they are, and would bring this one back for the person whose it was.
+  for (const { local, row } of corrections) {
+    // Journals the new ID number. Otherwise, a recovery would restore the row for the former resident.
     journal.appendOp(table, 'update', { id: row.id, [headKey]: row[headKey] })
-    // What waits for its upload would go up under the number or name that a colleague has corrected. A number that is
-    // cut short or hidden behind asterisks is no correction.
+    // Unsent records of the resident get the corrected ID number and name, too. A shortened or masked ID number is no
+    // correction.
     if (
       table === 'profile' &&
       isRightIdCardLength(toText(row.certNumId)) &&
@@ -96,132 +100,144 @@ async function followCorrections(
   }
 }
 
-/** How a row may have reached the server without an answer. */
-const sentAs = (attempts: readonly UploadAttempt[], row?: LocalRow) =>
+/** Returns the versions of a row that were uploaded without getting a reply. */
+const getSentVersions = (attempts: readonly UploadAttempt[], row?: LocalRow) =>
   attempts.filter(({ id }) => id === row?.id).map(({ sent }) => sent)
 
-interface MergedChunk {
+interface MergedBatch {
   decisions: MergeDecision[]
-  /** They share a row with an earlier one, and have to find what that one has made of it. */
+  /** Records that share a row with an earlier one. They are merged in the next batch, with the result of that one. */
   waiting: ServerRow[]
   open: ServerRow[]
   linked: number
 }
 
-async function mergeChunk(
+async function mergeBatch(
   tx: Tx,
   entry: SyncedTable,
   records: readonly ServerRow[],
-  isGone: IsDeletedOnServer,
-): Promise<MergedChunk> {
+  isDeletedOnServer: IsDeletedOnServer,
+): Promise<MergedBatch> {
   const attempts = readUnansweredAttempts(entry.table)
-  const { find, linked } = await findRows(tx, entry, records, attempts, isGone)
+  const { find, linked } = await matchRows(tx, entry, records, attempts, isDeletedOnServer)
   const decisions: MergeDecision[] = []
-  const waiting: ServerRow[] = []
-  const open: ServerRow[] = []
-  const corrected: Corrected[] = []
-  const taken = new Set<unknown>()
+  const waitingRecords: ServerRow[] = []
+  const postponedRecords: ServerRow[] = []
+  const corrections: Correction[] = []
+  const usedKeys = new Set<unknown>()
   for (const record of records) {
     const { row, isOpen } = find(record)
-    const marks = [row?.id ?? record, ...getLookupKeys(entry, record).map(({ key }) => key)]
-    if (marks.some((mark) => taken.has(mark))) waiting.push(record)
-    else if (isOpen) open.push(record)
+    const keys = [row?.id ?? record, ...getLookupKeys(entry, record).map(({ key }) => key)]
+    if (keys.some((key) => usedKeys.has(key))) waitingRecords.push(record)
+    else if (isOpen) postponedRecords.push(record)
     else {
-      const decision = decideMerge(entry, record, row, sentAs(attempts, row))
-      corrected.push(...findCorrected(entry, decision, row))
+      const decision = decideMerge(entry, record, row, getSentVersions(attempts, row))
+      corrections.push(...getCorrections(entry, decision, row))
       decisions.push(decision)
     }
-    for (const mark of marks) taken.add(mark)
+    for (const key of keys) usedKeys.add(key)
   }
-  await write(tx, entry, decisions)
-  await followCorrections(tx, entry, corrected)
-  return { decisions, waiting, open, linked }
+  await saveDecisions(tx, entry, decisions)
+  await applyCorrections(tx, entry, corrections)
+  return { decisions, waiting: waitingRecords, open: postponedRecords, linked }
 }
 
 async function mergeAll(
   tx: Tx,
   entry: SyncedTable,
   records: readonly ServerRow[],
-  isGone: IsDeletedOnServer,
+  isDeletedOnServer: IsDeletedOnServer,
 ) {
   const decisions: MergeDecision[] = []
-  const open: ServerRow[] = []
-  let businessKeyLinked = 0
+  const postponedRecords: ServerRow[] = []
+  let linkedCount = 0
   await reserveRowIds(tx)
-  const left = records.map(withDigest)
-  while (left.length) {
-    const merged = await mergeChunk(tx, entry, left.splice(0, CHUNK_SIZE), isGone)
-    left.unshift(...merged.waiting)
-    decisions.push(...merged.decisions)
-    open.push(...merged.open)
-    businessKeyLinked += merged.linked
+  const remainingRecords = records.map(withDigest)
+  while (remainingRecords.length) {
+    const mergedBatch = await mergeBatch(tx, entry, remainingRecords.splice(0, BATCH_SIZE), isDeletedOnServer)
+    remainingRecords.unshift(...mergedBatch.waiting)
+    decisions.push(...mergedBatch.decisions)
+    postponedRecords.push(...mergedBatch.open)
+    linkedCount += mergedBatch.linked
   }
-  return { decisions, open, businessKeyLinked }
+  return { decisions, open: postponedRecords, businessKeyLinked: linkedCount }
 }
 
-/** All records are merged or none, but for those that stay open until more is known. */
+/** Merges all records or none. `open` returns those that can only be merged after the last page. */
 export async function mergeSyncRows(
   entry: SyncedTable,
   records: readonly ServerRow[],
-  isGone: IsDeletedOnServer = () => false,
+  isDeletedOnServer: IsDeletedOnServer = () => false,
 ): Promise<MergeResult> {
   await backfillSyncItemId(entry)
   const { decisions, open, businessKeyLinked } = await runInTransaction((tx) =>
-    mergeAll(tx, entry, records, isGone),
+    mergeAll(tx, entry, records, isDeletedOnServer),
   )
-  const written = writtenRows(decisions)
-  if (written.length) logDataOp(entry.table, 'update', written)
-  const count = (wanted: MergeDecision['outcome']) =>
+  const writtenRows = getWrittenRows(decisions)
+  if (writtenRows.length) logDataOp(entry.table, 'update', writtenRows)
+  const countOutcome = (wanted: MergeDecision['outcome']) =>
     decisions.filter(({ outcome }) => outcome === wanted).length
   return {
-    inserted: count('inserted'),
-    updated: count('updated'),
-    kept: count('kept'),
-    unchanged: count('unchanged'),
+    inserted: countOutcome('inserted'),
+    updated: countOutcome('updated'),
+    kept: countOutcome('kept'),
+    unchanged: countOutcome('unchanged'),
     businessKeyLinked,
     memberShrinkConflicts: decisions.flatMap((one) => ('conflict' in one && one.conflict) || []),
     open,
   }
 }
 
-/** A record that was asked for by its person or day. */
-export interface Asked {
+/** A record that was requested for one resident or day. */
+export interface RequestedRecord {
   record: ServerRow
-  /** The rows of that person or day. The one with the record's identifier is it, else the first. */
+  /**
+   * The rows of that resident or day. The record belongs to the one with its server identifier, or else to the first.
+   */
   rows: readonly { id: number; itemId?: unknown }[]
 }
 
 export interface MergedRow {
   id: number
   data: string
-  /** 1 when it holds something that wasn't sent. */
+  /** 1 if the row has unsent changes. */
   isUnsent: number
 }
 
-/** All records are merged or none. Answers their rows. */
-export const mergeRequestedRecords = (entry: SyncedTable, asked: readonly Asked[]): Promise<MergedRow[]> =>
+/** Merges all records or none, and returns their rows. */
+export const mergeRequestedRecords = (
+  entry: SyncedTable,
+  requests: readonly RequestedRecord[],
+): Promise<MergedRow[]> =>
   runInTransaction(async (tx) => {
-    const records = asked.map(({ record }) => record)
+    const records = requests.map(({ record }) => record)
     if (!records.length) return []
     await reserveRowIds(tx)
     const attempts = readUnansweredAttempts(entry.table)
-    const ids = asked.map(
+    const ids = requests.map(
       ({ record, rows }) => (rows.find(({ itemId }) => sameVal(itemId, record.itemId)) ?? rows[0])?.id,
     )
-    const known = await readRows(tx, entry, records, `id ${IN_LIST}`, [ids])
+    const storedRows = await readRows(tx, entry, records, `id ${IN_LIST}`, [ids])
     const decisions = records.map((record, i): MergeDecision => {
-      const row = known.find(({ id }) => id === ids[i])
-      // Deleted while the server was asked.
+      const row = storedRows.find(({ id }) => id === ids[i])
+      // The row was deleted during the request.
       if (!row && ids[i]) return { outcome: 'unchanged' }
-      // Whoever is asked for a person may leave out what it calls the record.
-      const isNameless = isBlank(record.itemId) && !isBlank(row?.itemId)
-      const { itemId, data } = isNameless ? assignServerId({ id: 0, data: record.data }, row?.itemId) : record
-      return decideMerge(entry, { ...record, itemId, data: String(data) }, row, sentAs(attempts, row))
+      // Some servers leave out the identifier when a single resident's records are requested.
+      const lacksServerId = isBlank(record.itemId) && !isBlank(row?.itemId)
+      const { itemId, data } = lacksServerId
+        ? assignServerId({ id: 0, data: record.data }, row?.itemId)
+        : record
+      return decideMerge(
+        entry,
+        { ...record, itemId, data: String(data) },
+        row,
+        getSentVersions(attempts, row),
+      )
     })
-    await write(tx, entry, decisions)
-    const written = decisions.map((one, i) => ('row' in one && one.row ? one.row.id : ids[i]))
+    await saveDecisions(tx, entry, decisions)
+    const rowIds = decisions.map((one, i) => ('row' in one && one.row ? one.row.id : ids[i]))
     return tx.sqlModel<MergedRow>(
       `SELECT id, data, ${buildUnsentCondition(entry)} AS isUnsent FROM ${entry.table} WHERE id ${IN_LIST} AND ${notDeletedCondition()}`,
-      [written],
+      [rowIds],
     )
   })

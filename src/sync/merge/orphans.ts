@@ -1,4 +1,7 @@
-/** Uploaded rows that the server no longer returns. They stay on the device, to be looked at and sent again. */
+/**
+ * Reverts uploaded rows that the server no longer returns. They stay on the device, so that the doctor can check them
+ * and upload them again.
+ */
 import { IN_LIST } from '@/database/batches'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -9,70 +12,74 @@ import { DOUBT_REASONS } from '../doubts'
 import { SERVER_GRID_SQL } from './seen'
 import type { SyncedTable } from './types'
 
-/** What a complete download brought: the identifiers of all records, and the grids that they belong to. */
-export interface Shown {
+/** Server identifiers and grids of the records that a complete download has returned. */
+export interface DownloadSummary {
   ids: ReadonlySet<string>
   grids: ReadonlyMap<string, unknown>
-  /** Grids that a colleague looks after by now. */
+  /** Grids that a colleague looks after now. */
   handedOver?: readonly string[]
 }
 
-const isShown = `CAST(itemId AS TEXT) ${IN_LIST}`
+const RETURNED_CONDITION = `CAST(itemId AS TEXT) ${IN_LIST}`
 
-/** Rows that the server had, and of which a download brought nothing. */
-const isNotShown = (condition: string) =>
-  `itemId != '' AND NOT ${isShown} AND ${condition} AND ${notDeletedCondition()}`
+/** Matches rows that have a server identifier, but weren't returned by the download. */
+const buildNotReturnedCondition = (condition: string) =>
+  `itemId != '' AND NOT ${RETURNED_CONDITION} AND ${condition} AND ${notDeletedCondition()}`
 
-/** How many there are in each grid. */
-export async function countMissing(
+/** Returns the number of missing rows per grid. */
+export async function countMissingByGrid(
   { table }: SyncedTable,
   ids: ReadonlySet<string>,
   condition = 'true',
 ): Promise<Map<string, number>> {
   const rows = await sqlModel<{ grid: string; count: number }>(
-    `SELECT ${SERVER_GRID_SQL} AS grid, count(*) AS count FROM ${table} WHERE ${isNotShown(condition)} GROUP BY grid`,
+    `SELECT ${SERVER_GRID_SQL} AS grid, count(*) AS count FROM ${table} WHERE ${buildNotReturnedCondition(condition)} GROUP BY grid`,
     [[...ids]],
   )
   return new Map(rows.map(({ grid, count }) => [grid, count]))
 }
 
 /**
- * Turns them back to "未上传", with a mark that says why, and answers how many they were. Rows that wait for their upload
- * get a mark, too, and so does all that a colleague may have corrected since a grid was handed over. They lose it once
- * they are shown. `condition` leaves out rows of which this download tells nothing, `covers` only those of which none does:
- * what a colleague has corrected may be older than all that came.
+ * Sets missing rows back to "未上传", marks them with the time, and returns their number. Rows with unsent changes and
+ * those in handed-over grids only get a negative mark: the server may have another version. The mark is cleared when the
+ * server returns the row again.
+ *
+ * `condition` matches the rows that this download should have returned, `covers` those that any download can return.
  */
 export async function revertSyncedOrphansToNotUploaded(
   { table, hasLastTime }: SyncedTable,
-  { ids, grids, handedOver = [] }: Shown,
+  { ids, grids, handedOver = [] }: DownloadSummary,
   condition = 'true',
   covers = condition,
 ): Promise<number> {
-  // An edit is told by its later time, and the row's may be that of a clock which was ahead.
-  const moment = hasLastTime ? 'max(?, CAST(ifnull(lastTime, 0) AS INTEGER))' : '?'
-  const isIn = `${SERVER_GRID_SQL} ${IN_LIST}`
-  const isMissed = `${isNotShown(condition)} AND ${isIn}`
-  const known = [...ids]
-  // A server that returned nothing has more likely failed than lost everything.
-  const shown = known.length ? [...grids.keys()] : []
+  // A row with a `lastTime` after the mark counts as edited. So the mark is never earlier, even if the clock was ahead.
+  const markTimeSql = hasLastTime ? 'max(?, CAST(ifnull(lastTime, 0) AS INTEGER))' : '?'
+  const inGridsCondition = `${SERVER_GRID_SQL} ${IN_LIST}`
+  const missingCondition = `${buildNotReturnedCondition(condition)} AND ${inGridsCondition}`
+  const returnedIds = [...ids]
+  // If the server returned nothing at all, it has probably failed. Then no row is reverted.
+  const returnedGrids = returnedIds.length ? [...grids.keys()] : []
   try {
     const { renumbered } = DOUBT_REASONS
     await runQueuedSqliteWriteStatement(
       `UPDATE ${table} SET ${REVERT_MARK_COLUMN} = NULL, reason = iif(reason = ?, '', reason)
-       WHERE (${REVERT_MARK_COLUMN} < 0 OR reason = ?) AND ${isShown}`,
-      [renumbered, renumbered, known],
+       WHERE (${REVERT_MARK_COLUMN} < 0 OR reason = ?) AND ${RETURNED_CONDITION}`,
+      [renumbered, renumbered, returnedIds],
     )
-    const mark = (which: string, among: readonly string[]) =>
+    const addNegativeMarks = (rowCondition: string, gridIds: readonly string[]) =>
       runQueuedSqliteWriteStatement(
-        `UPDATE ${table} SET ${REVERT_MARK_COLUMN} = -? WHERE ifnull(${REVERT_MARK_COLUMN}, 0) = 0 AND ${which} AND ${isIn}`,
-        [Date.now(), known, among],
+        `UPDATE ${table} SET ${REVERT_MARK_COLUMN} = -? WHERE ifnull(${REVERT_MARK_COLUMN}, 0) = 0 AND ${rowCondition} AND ${inGridsCondition}`,
+        [Date.now(), returnedIds, gridIds],
       )
-    await mark(`uploadStatus != '已上传' AND ${isNotShown(condition)}`, shown)
-    if (handedOver.length) await mark(isNotShown(covers), handedOver)
+    await addNegativeMarks(
+      `uploadStatus != '已上传' AND ${buildNotReturnedCondition(condition)}`,
+      returnedGrids,
+    )
+    if (handedOver.length) await addNegativeMarks(buildNotReturnedCondition(covers), handedOver)
     return await runQueuedSqliteWriteStatement(
-      `UPDATE ${table} SET uploadStatus = '未上传', ${REVERT_MARK_COLUMN} = ${moment}
-       WHERE uploadStatus = '已上传' AND ${isMissed}`,
-      [Date.now(), known, shown],
+      `UPDATE ${table} SET uploadStatus = '未上传', ${REVERT_MARK_COLUMN} = ${markTimeSql}
+       WHERE uploadStatus = '已上传' AND ${missingCondition}`,
+      [Date.now(), returnedIds, returnedGrids],
     )
   } catch (error) {
     console.warn(`[同步回退] ${table} 回退失败`, error)
@@ -86,7 +93,7 @@ export const buildSyncOrphanRevertSummaryContent = (count: number) =>
 数据仍在本机（未删除），可在列表中筛选「未上传」查看并重新上传。
 若后台确实存在这些记录，请核对当前登录的机构/账号后重新同步。`
 
-/** For the end of a synchronisation, with the rows that it turned back. */
+/** Tells the doctor how many rows the synchronisation has reverted. */
 export async function notifySyncedOrphanRevertedSummary(count: number): Promise<void> {
   if (!count) return
   const content = buildSyncOrphanRevertSummaryContent(count)

@@ -1,4 +1,4 @@
-/** What a download has shown of the server's records. */
+/** Keeps track of what a download returns, and of the accounts that receive each grid. */
 import { parseTime, today } from '@/common/dates'
 import { isBlank, toText } from '@/common/values'
 import { businessTables } from '@/database/business-tables'
@@ -8,124 +8,126 @@ import { getLookupKeys, isAboutOtherResidents } from './keys'
 import type { ServerRow, SyncedTable } from './types'
 
 /**
- * Whether the server has given up a record; nothing while nobody can tell. It shows each doctor their own villages, so
- * only what belongs to a grid that came can be missing.
+ * Whether the server has deleted a record, or undefined before the last page. The server only returns the doctor's own
+ * grids, so records in other grids never count as deleted.
  */
-export type IsDeletedOnServer = (row: Columns) => boolean | undefined
+export type IsDeletedOnServer = (row: GridColumns) => boolean | undefined
 
-type Columns = Readonly<Partial<Record<'itemId' | 'divisionId' | 'serverData', unknown>>>
+type GridColumns = Readonly<Partial<Record<'itemId' | 'divisionId' | 'serverData', unknown>>>
 
-/** Where the server has it. A grid that was typed here reaches the server only with the next upload. */
-const gridOf = ({ divisionId, serverData }: Columns) =>
+/** Returns the grid that the server has for a row, without unsent changes. */
+const getServerGrid = ({ divisionId, serverData }: GridColumns) =>
   toText(parseRecord(serverData)?.divisionId) || toText(divisionId)
 
-/** The same of a row, in SQL. Some servers send it as a number. */
+/** SQL version of `getServerGrid`. Some servers send the grid as a number. */
 export const SERVER_GRID_SQL = `CAST(coalesce(nullif(iif(json_valid(serverData), serverData ->> '$.divisionId', ''), ''), divisionId, '') AS TEXT)`
 
 /**
- * To whom a grid came last on this device, whether it was left out for them since, and the day of that download. Several
- * may look after one grid: `all` are those to whom it ever came.
+ * By grid: the account that received it last on this device, and the day of that account's last download. `isOver` is
+ * set if that download left out the grid. `all` lists every account that has ever received it.
  */
-type Doctors = Record<string, { account: string; isOver?: boolean; day?: string; all?: string[] }>
+type GridOwners = Record<string, { account: string; isOver?: boolean; day?: string; all?: string[] }>
 
-const keyOfDoctors = (table: string) => `doctorsOfGrids_${table}`
-const doctorsOf = (table: string) => ({
-  ...(platform.storage.get(keyOfDoctors(table)) as Doctors | undefined),
+const getStorageKey = (table: string) => `doctorsOfGrids_${table}`
+const readGridOwners = (table: string) => ({
+  ...(platform.storage.get(getStorageKey(table)) as GridOwners | undefined),
 })
 
 /**
- * Notes to whom these grids came. Grids change hands: answers those that came to this doctor before, and to nobody on this
- * device since.
+ * Saves that an account has received these grids. Returns the grids that it was the last to receive, but that are
+ * missing now: a colleague may look after them.
  */
 export function saveGridOwners(table: string, account: string, grids: Iterable<string>): string[] {
-  const doctors = doctorsOf(table)
-  const own = Object.keys(doctors).filter((grid) => doctors[grid]!.account === account)
-  const day = today()
-  for (const grid of own) doctors[grid] = { ...doctors[grid], account, isOver: true, day }
+  const gridOwners = readGridOwners(table)
+  const ownGrids = Object.keys(gridOwners).filter((grid) => gridOwners[grid]!.account === account)
+  const downloadDay = today()
+  for (const grid of ownGrids)
+    gridOwners[grid] = { ...gridOwners[grid], account, isOver: true, day: downloadDay }
   for (const grid of grids) {
-    const all = new Set([...(doctors[grid]?.all ?? []), account])
-    doctors[grid] = { account, day, all: [...all] }
+    const accounts = new Set([...(gridOwners[grid]?.all ?? []), account])
+    gridOwners[grid] = { account, day: downloadDay, all: [...accounts] }
   }
-  platform.storage.set(keyOfDoctors(table), doctors)
-  return own.filter((grid) => doctors[grid]!.isOver)
+  platform.storage.set(getStorageKey(table), gridOwners)
+  return ownGrids.filter((grid) => gridOwners[grid]!.isOver)
 }
 
-/** Whether somebody synchronises this device with an own account: no other one has brought all their villages since. */
+/** Whether this account was the last one on this device to download any of its grids. */
 export const hasDownloadedGrids = (account: string): boolean =>
   Object.keys(businessTables).some((table) =>
-    Object.values(doctorsOf(table)).some((grid) => grid.account === account),
+    Object.values(readGridOwners(table)).some((grid) => grid.account === account),
   )
 
-/** Whether a colleague looks after a grid by now; nothing while nobody can tell. */
+/** Whether a colleague looks after the grid now, or undefined if only a download of the archives can show it. */
 export function isHandedOver(table: string, grid: string): boolean | undefined {
-  const own = doctorsOf(table)[grid]
-  if (!own?.isOver) return false
-  // Of a quiet village some servers list no visit any more, but still the archives.
-  const archives = doctorsOf('profile')[grid]
-  if (toText(archives?.day) < toText(own.day)) return undefined
-  return archives?.account !== own.account || !!archives.isOver
+  const owner = readGridOwners(table)[grid]
+  if (!owner?.isOver) return false
+  // If a grid has no recent visits, some servers leave out its visits, but not its archives.
+  const archiveOwner = readGridOwners('profile')[grid]
+  if (toText(archiveOwner?.day) < toText(owner.day)) return undefined
+  return archiveOwner?.account !== owner.account || !!archiveOwner.isOver
 }
 
 /**
- * Of these grids, those whose archives come to this doctor, as far as anybody can tell. Visits without a grid get that of
- * their resident, who may have moved to a colleague.
+ * Returns the grids whose archives the account has received, or all if it has received none. A visit without a grid gets
+ * the one of its resident, who may have moved to a colleague.
  */
 export function findOwnGrids(account: string, grids: Iterable<string>): Set<string> {
-  const doctors = doctorsOf('profile')
-  const isOwn = (grid: string) => doctors[grid]?.all?.includes(account)
-  const isKnown = Object.keys(doctors).some(isOwn)
-  return new Set([...grids].filter((grid) => !grid || !isKnown || isOwn(grid)))
+  const gridOwners = readGridOwners('profile')
+  const isOwn = (grid: string) => gridOwners[grid]?.all?.includes(account)
+  const hasDownloadedArchives = Object.keys(gridOwners).some(isOwn)
+  return new Set([...grids].filter((grid) => !grid || !hasDownloadedArchives || isOwn(grid)))
 }
 
 export function trackSeenRecords(entry: SyncedTable) {
   const ids = new Set<string>()
-  /** How much came of each. */
+  /** The number of records per grid. */
   const grids = new Map<string, number>()
-  /** Whose the record with a key is. */
+  /** The resident of each record, by lookup key. */
   const residents = new Map<string, Pick<ServerRow, 'certNumId' | 'residentName'>>()
-  const keyOf = (record: ServerRow) => getLookupKeys(entry, record)[0]!.key
-  const { day = '' } = entry.linkKey ?? {}
-  let oldest = Number.POSITIVE_INFINITY
-  let isOver = false
+  const getKey = (record: ServerRow) => getLookupKeys(entry, record)[0]!.key
+  const { day: dayColumn = '' } = entry.linkKey ?? {}
+  let oldestDay = Number.POSITIVE_INFINITY
+  let hasEnded = false
   let isComplete = false
-  const isGone: IsDeletedOnServer = (row) => {
+  const isDeletedOnServer: IsDeletedOnServer = (row) => {
     if (ids.has(String(row.itemId))) return false
-    return isOver ? isComplete && grids.has(gridOf(row)) : undefined
+    return hasEnded ? isComplete && grids.has(getServerGrid(row)) : undefined
   }
   return {
-    /** The server's identifiers. */
+    /** The server identifiers of all records. */
     ids: ids as ReadonlySet<string>,
     grids: grids as ReadonlyMap<string, number>,
-    isGone,
-    /** Answers whether any of the records came for the first time. */
+    isDeletedOnServer,
+    /** Returns whether the download returned any of the records for the first time. */
     add(records: readonly ServerRow[]): boolean {
-      const known = residents.size
+      const countBefore = residents.size
       for (const record of records) {
         const { certNumId, residentName } = record
-        const key = keyOf(record)
+        const key = getKey(record)
         if (!residents.has(key)) residents.set(key, { certNumId, residentName })
         if (!isBlank(record.itemId)) ids.add(String(record.itemId))
         const grid = toText(record.divisionId)
         grids.set(grid, (grids.get(grid) ?? 0) + 1)
-        oldest = Math.min(oldest, Number(record[day]) || oldest)
+        oldestDay = Math.min(oldestDay, Number(record[dayColumn]) || oldestDay)
       }
-      return residents.size > known
+      return residents.size > countBefore
     },
-    /** Some servers list only the latest visits, and say nothing about those from before the oldest that came. */
+    /** Limits a condition to the period of the returned records, because some servers only return the latest visits. */
     withoutEarlier: (condition: string): string =>
-      Number.isFinite(oldest) ? `${condition} AND ${day} >= ${oldest}` : condition,
-    /** The same of a record that was sent. */
-    isEarlier: (sent: StoredRecord): boolean => (parseTime(sent[day], 'utc') ?? oldest) < oldest,
-    /** Whether the record has the identifier under which another resident's came before, whose place it would take. */
+      Number.isFinite(oldestDay) ? `${condition} AND ${dayColumn} >= ${oldestDay}` : condition,
+    /** Whether a sent record is from before that period. */
+    isEarlier: (sent: StoredRecord): boolean => (parseTime(sent[dayColumn], 'utc') ?? oldestDay) < oldestDay,
+    /** Whether an earlier record with the same identifier is about another resident. This record would overwrite it. */
     isMixedUp: (record: ServerRow): boolean =>
-      isAboutOtherResidents(residents.get(keyOf(record)) ?? {}, record),
+      isAboutOtherResidents(residents.get(getKey(record)) ?? {}, record),
     /**
-     * Only a download from the first page on can tell what is missing on the server, and of a grid of which more is
-     * missing than came it tells nothing: whoever has moved may bring earlier visits along from a colleague's village.
+     * To be called after the last page. Only a download from the first page on can show what is missing on the server.
+     * Grids with more missing than returned records are ignored: they belong to a colleague, and a resident who has
+     * moved has brought some visits along.
      */
     end(fromFirstPage: boolean, missing: ReadonlyMap<string, number> = new Map()): void {
       for (const [grid, count] of grids) if ((missing.get(grid) ?? 0) > count) grids.delete(grid)
-      isOver = true
+      hasEnded = true
       isComplete = fromFirstPage
     },
   }

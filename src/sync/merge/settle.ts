@@ -1,4 +1,4 @@
-/** Decides what a downloaded record means for the stored row that it belongs to. */
+/** Decides how to merge a downloaded record into its row. */
 import { generateLocalRowId } from '@/common/row-id'
 import { isBlank } from '@/common/values'
 import { mergeRecords } from '@/records/join'
@@ -12,86 +12,102 @@ import type { LocalRow, LocalRowWithStatus, MemberShrinkConflict, ServerRow, Syn
 
 export type MergeDecision =
   | { outcome: 'inserted' | 'updated'; row: LocalRow }
-  /** With the digest, where the row has lost it. */
+  /** Has the new digest if the row has lost its own. */
   | { outcome: 'unchanged'; row?: LocalRow }
-  | Kept
+  | KeptDecision
 
-interface Kept {
+interface KeptDecision {
   outcome: 'kept'
-  /** The row with what the server has to add; nothing when it has that already. */
+  /** The row with the server's additions. Undefined if there are none. */
   row?: LocalRow
   conflict?: MemberShrinkConflict
 }
 
 type Columns = Readonly<Record<string, unknown>>
 
-/** The last two say when a row was written; without a time of its own a record gets a new one each time it comes. */
-const NOT_COMPARED = ['data', 'serverData', 'digest', 'lastTime', 'createDate']
+/** `data` and `serverData` are compared as records. The two times may be those of the download. */
+const IGNORED_COLUMNS = ['data', 'serverData', 'digest', 'lastTime', 'createDate']
 
-const holds = (row: Columns, columns: Columns) =>
-  Object.keys(columns).every((name) => NOT_COMPARED.includes(name) || sameVal(row[name], columns[name]))
+const hasSameColumns = (row: Columns, columns: Columns) =>
+  Object.keys(columns).every((name) => IGNORED_COLUMNS.includes(name) || sameVal(row[name], columns[name]))
 
-const isSameText = (one: unknown, other: unknown) =>
+const isSameJson = (one: unknown, other: unknown) =>
   one === other || deepEqual(parseRecord(one), parseRecord(other))
 
-const CONFIRMED = { uploadStatus: '已上传', reason: '', serverData: null }
+const UPLOADED_STATE = { uploadStatus: '已上传', reason: '', serverData: null }
 
-/** Nothing when the row has these columns already. */
-function change(
+/** Returns the row with the new values, or undefined if they are the same. */
+function createChangedRow(
   { hasRevertMark }: SyncedTable,
-  local: LocalRowWithStatus,
+  localRow: LocalRowWithStatus,
   columns: Columns,
 ): LocalRow | undefined {
-  const { isChanged, isTurnedBack, ...known } = local
-  const row = { ...known, ...columns }
-  const isKnown =
-    holds(known, row) && isSameText(known.data, row.data) && isSameText(known.serverData, row.serverData)
-  return isKnown ? undefined : { ...row, ...(hasRevertMark && { syncOrphanRevertedToNotUploadedAt: null }) }
+  const { isChanged, isTurnedBack, ...localColumns } = localRow
+  const changedRow = { ...localColumns, ...columns }
+  const isUnchanged =
+    hasSameColumns(localColumns, changedRow) &&
+    isSameJson(localColumns.data, changedRow.data) &&
+    isSameJson(localColumns.serverData, changedRow.serverData)
+  return isUnchanged
+    ? undefined
+    : { ...changedRow, ...(hasRevertMark && { syncOrphanRevertedToNotUploadedAt: null }) }
 }
 
 export function assignServerId({ id, data }: { id: number; data?: unknown }, itemId: unknown) {
-  const form = parseRecord(data)
-  return { id, itemId, data: form ? JSON.stringify({ ...form, id: itemId }) : data }
+  const record = parseRecord(data)
+  return { id, itemId, data: record ? JSON.stringify({ ...record, id: itemId }) : data }
 }
 
-/** The server's record with what only the device has of it; the very text of the row when that says the same. */
-function dataOf(table: SyncedTable['table'], record: ServerRow, local: LocalRowWithStatus): unknown {
-  const { data } = local
-  // Nobody's signature gets below another's record.
-  if (isAboutOtherResidents(local, record)) return record.data
-  const server = record.data === data ? undefined : parseRecord(record.data)
-  if (!server) return data
-  const own = parseRecord(data) ?? {}
-  const theirs = addPreservedFields(table, server, own)
-  if (deepEqual(theirs, own)) return data
-  return theirs === server ? record.data : JSON.stringify(theirs)
+/**
+ * Returns the server's record with the fields that only the device has. If nothing differs, returns the stored text
+ * itself.
+ */
+function getMergedData(
+  table: SyncedTable['table'],
+  record: ServerRow,
+  localRow: LocalRowWithStatus,
+): unknown {
+  const { data } = localRow
+  // Drops the former resident's signature if the record is about another resident now.
+  if (isAboutOtherResidents(localRow, record)) return record.data
+  const serverRecord = record.data === data ? undefined : parseRecord(record.data)
+  if (!serverRecord) return data
+  const localRecord = parseRecord(data) ?? {}
+  const completedRecord = addPreservedFields(table, serverRecord, localRecord)
+  if (deepEqual(completedRecord, localRecord)) return data
+  return completedRecord === serverRecord ? record.data : JSON.stringify(completedRecord)
 }
 
-const toRate = ({ compeleteRate }: StoredRecord) => Number(compeleteRate) || 0
+const getCompleteness = ({ compeleteRate }: StoredRecord) => Number(compeleteRate) || 0
 
-/** A row with something that wasn't sent keeps that, and takes what the server has to add. */
-function join(
+/** Merges the server's record into a row with unsent changes, which stay. */
+function mergeUnsentRow(
   entry: SyncedTable,
   record: ServerRow,
-  local: LocalRowWithStatus,
+  localRow: LocalRowWithStatus,
   sent: readonly StoredRecord[],
 ): Columns {
   const { table, headKey } = entry
-  const itemId = isBlank(record.itemId) ? local.itemId : record.itemId
-  const own = parseRecord(local.data)
-  const server = parseRecord(record.data)
-  // Nobody can say what an unreadable record holds, so nothing is laid over it.
-  if (!own || !server) return { itemId }
-  const known = parseRecord(local.serverData)
-  const theirs = addPreservedFields(table, server, known ?? {})
-  const joined = (headKey ? mergeHouseholds : mergeRecords)(own, theirs, [known, ...sent])
-  if (isSameValue(joined, theirs)) return { ...record, ...CONFIRMED, itemId, data: JSON.stringify(theirs) }
-  // Neither of them counts what the other one adds.
-  if (toRate(theirs) > toRate(joined)) joined.compeleteRate = theirs.compeleteRate
-  return { ...toColumns(table, joined), itemId, serverData: JSON.stringify(theirs) }
+  const itemId = isBlank(record.itemId) ? localRow.itemId : record.itemId
+  const localRecord = parseRecord(localRow.data)
+  const downloadedRecord = parseRecord(record.data)
+  // Keeps an unreadable record, because it may have unsent changes.
+  if (!localRecord || !downloadedRecord) return { itemId }
+  const lastServerRecord = parseRecord(localRow.serverData)
+  const serverRecord = addPreservedFields(table, downloadedRecord, lastServerRecord ?? {})
+  const mergedRecord = (headKey ? mergeHouseholds : mergeRecords)(localRecord, serverRecord, [
+    lastServerRecord,
+    ...sent,
+  ])
+  if (isSameValue(mergedRecord, serverRecord))
+    return { ...record, ...UPLOADED_STATE, itemId, data: JSON.stringify(serverRecord) }
+  // Takes the higher completeness, because neither version counts what the other one adds.
+  if (getCompleteness(serverRecord) > getCompleteness(mergedRecord))
+    mergedRecord.compeleteRate = serverRecord.compeleteRate
+  return { ...toColumns(table, mergedRecord), itemId, serverData: JSON.stringify(serverRecord) }
 }
 
-/** Of an uploaded household the server returns fewer people than the last time: somebody has to decide about that. */
+/** Returns a conflict if the server has lost members of an uploaded household. */
 function findConflict(localRow: LocalRowWithStatus, serverRow: ServerRow): MemberShrinkConflict | undefined {
   if (localRow.uploadStatus !== '已上传' && !localRow.isTurnedBack) return undefined
   const data = localRow.serverData ?? localRow.data
@@ -105,21 +121,32 @@ function findConflict(localRow: LocalRowWithStatus, serverRow: ServerRow): Membe
 export function decideMerge(
   entry: SyncedTable,
   record: ServerRow,
-  local?: LocalRowWithStatus,
-  /** How the row may have reached the server, though that was never answered. */
+  localRow?: LocalRowWithStatus,
+  /** Versions of the row that were uploaded without getting a reply. */
   sent: readonly StoredRecord[] = [],
 ): MergeDecision {
-  if (!local) return { outcome: 'inserted', row: { id: generateLocalRowId(), ...record } }
-  if (local.digest && local.digest === record.digest) return { outcome: 'unchanged' }
-  const data = local.isChanged ? undefined : dataOf(entry.table, record, local)
-  if (data === local.data && holds(local, { ...record, uploadStatus: local.uploadStatus })) {
-    return local.isTurnedBack
-      ? { outcome: 'kept', row: change(entry, local, CONFIRMED) }
-      : { outcome: 'unchanged', row: { id: local.id, digest: record.digest } }
+  if (!localRow) return { outcome: 'inserted', row: { id: generateLocalRowId(), ...record } }
+  if (localRow.digest && localRow.digest === record.digest) return { outcome: 'unchanged' }
+  const data = localRow.isChanged ? undefined : getMergedData(entry.table, record, localRow)
+  if (
+    data === localRow.data &&
+    hasSameColumns(localRow, { ...record, uploadStatus: localRow.uploadStatus })
+  ) {
+    return localRow.isTurnedBack
+      ? { outcome: 'kept', row: createChangedRow(entry, localRow, UPLOADED_STATE) }
+      : { outcome: 'unchanged', row: { id: localRow.id, digest: record.digest } }
   }
-  const conflict = entry.headKey && findConflict(local, record)
+  const conflict = entry.headKey && findConflict(localRow, record)
   if (conflict)
-    return { outcome: 'kept', row: change(entry, local, assignServerId(local, record.itemId)), conflict }
-  if (local.isChanged) return { outcome: 'kept', row: change(entry, local, join(entry, record, local, sent)) }
-  return { outcome: 'updated', row: { ...record, id: local.id, data } }
+    return {
+      outcome: 'kept',
+      row: createChangedRow(entry, localRow, assignServerId(localRow, record.itemId)),
+      conflict,
+    }
+  if (localRow.isChanged)
+    return {
+      outcome: 'kept',
+      row: createChangedRow(entry, localRow, mergeUnsentRow(entry, record, localRow, sent)),
+    }
+  return { outcome: 'updated', row: { ...record, id: localRow.id, data } }
 }

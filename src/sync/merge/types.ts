@@ -1,16 +1,16 @@
 import type { BusinessTable } from '@/database/business-tables'
 
-/** A table whose records come from the server. */
+/** A table whose records are downloaded from the server. */
 export type SyncedTable = BusinessTable & Required<Pick<BusinessTable, 'identity' | 'itemId'>>
 
-/** A downloaded record as its table keeps it: the table's columns, and the whole record as JSON in `data`. */
+/** A downloaded record with the columns of its table. `data` is the whole record as JSON. */
 export interface ServerRow {
   uploadStatus: '已上传'
   data: string
   [column: string]: unknown
 }
 
-/** A stored row with the columns that downloaded ones have. */
+/** A stored row with the same columns as the downloaded ones. */
 export interface LocalRow {
   id: number
   itemId?: unknown
@@ -18,13 +18,13 @@ export interface LocalRow {
 }
 
 export interface LocalRowWithStatus extends LocalRow {
-  /** 1 when it holds something that wasn't sent. */
+  /** 1 if the row has unsent changes. */
   isChanged: number
-  /** 1 when it counts as not sent only because a synchronisation missed it. */
+  /** 1 if the row was reverted and not edited since. */
   isTurnedBack: number
 }
 
-/** An uploaded household of which the server returned fewer members. The local one stays until somebody decides. */
+/** The server has returned an uploaded household with fewer members. The local one stays until the doctor decides. */
 export interface MemberShrinkConflict {
   localRow: LocalRow
   serverRow: ServerRow
@@ -35,12 +35,12 @@ export interface MemberShrinkConflict {
 export interface MergeResult {
   inserted: number
   updated: number
-  /** Stored rows that stayed because they hold what the server hasn't seen. */
+  /** Rows that weren't overwritten, because they have unsent changes or the doctor has to decide. */
   kept: number
   unchanged: number
-  /** Of the kept rows, those that got the server's identifier. */
+  /** Rows that had no server identifier and got the one of a downloaded record. */
   businessKeyLinked: number
   memberShrinkConflicts: MemberShrinkConflict[]
-  /** Records that are to be merged again when the download is over: only then is it clear whose rows they are. */
+  /** Records to merge again after the last page, because only then it is clear which rows belong to them. */
   open: ServerRow[]
 }
