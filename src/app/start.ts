@@ -53,7 +53,7 @@ export function recordLaunch(now = Date.now()): void {
 /** Whoever finds a tablet empty learns from the log that its browser may have cleared it. */
 export async function requestPersistentStorage(): Promise<void> {
   if (await platform.storage.persist()) return
-  fileLogger.keep('STORAGE', '浏览器没有承诺长期保存本机数据：请把本应用安装到设备上')
+  fileLogger.writeAlways('STORAGE', '浏览器没有承诺长期保存本机数据：请把本应用安装到设备上')
 }
 
 const CERTIFICATE_KEY = 'certificateQuestioned'

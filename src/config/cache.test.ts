@@ -15,7 +15,7 @@ beforeEach(() => {
   invalidateBigDataCache()
 })
 
-it('passes known keys through their reader and writes others plainly', () => {
+it('reads and writes known keys through their reader, and other keys directly', () => {
   setCachedConfig('setOptions', { followPhoto: true })
   expect(getSetOptions()).toEqual({ followPhoto: true })
   expect(syncConfigToStorage('setOptions', { followPhoto: true })).toBe(false)
@@ -32,7 +32,7 @@ it('passes known keys through their reader and writes others plainly', () => {
   ])
 })
 
-it('sees what other code stored after an invalidation', () => {
+it('returns a value that other code has stored only after an invalidation', () => {
   getSysWebUrl()
   platform.storage.set('sysWebUrl', 'http://b')
   expect(getSysWebUrl()).toBe('')

@@ -1,35 +1,41 @@
-/** The one way to read and write the configuration and the reference data in key-value storage. */
+/**
+ * Cached access to the configuration and the reference data in the key-value storage. Change these values only here, so
+ * that the cache stays correct.
+ */
 import { platform } from '@/platform'
 import { BIG_DATA_TTL_MS, type CachedReader, createCachedReader, type ReaderOptions } from './cached-reader'
 import type { ConfigRecords } from './types'
 
 const readers = new Map<string, CachedReader<unknown>>()
 
-function reader<K extends keyof ConfigRecords>(
+function registerReader<K extends keyof ConfigRecords>(
   key: K,
   options: ReaderOptions<ConfigRecords[K]>,
 ): CachedReader<ConfigRecords[K]> {
-  const created = createCachedReader(key, options)
-  readers.set(key, created as CachedReader<unknown>)
-  return created
+  const cachedReader = createCachedReader(key, options)
+  readers.set(key, cachedReader as CachedReader<unknown>)
+  return cachedReader
 }
 
-export const getDictionaryMap = reader('dictionaryMap', { fallback: [], ttl: BIG_DATA_TTL_MS })
-export const getDrugLibrary = reader('drugLibrary', { fallback: [], ttl: BIG_DATA_TTL_MS })
-export const getDoctorList = reader('doctorList', { fallback: [], ttl: BIG_DATA_TTL_MS })
-export const getServiceData = reader('serviceData', { fallback: {}, ttl: BIG_DATA_TTL_MS })
-export const getTownsVillagesList = reader('townsVillagesList', { fallback: [], ttl: BIG_DATA_TTL_MS })
-export const getProfileList = reader('profileList', { fallback: [], ttl: BIG_DATA_TTL_MS })
-export const getSetOptions = reader('setOptions', { fallback: {} })
-export const getSignBookData = reader('signBookData', { fallback: {} })
-export const getLoginInfo = reader('loginInfo', { fallback: {} })
-export const getUserInfo = reader('userInfo', { fallback: {} })
-export const getSysWebUrl = reader('sysWebUrl', { mode: 'raw', fallback: '' })
-export const getPcWebUrl = reader('pcWebUrl', { mode: 'raw', fallback: '' })
+export const getDictionaryMap = registerReader('dictionaryMap', { fallback: [], ttl: BIG_DATA_TTL_MS })
+export const getDrugLibrary = registerReader('drugLibrary', { fallback: [], ttl: BIG_DATA_TTL_MS })
+export const getDoctorList = registerReader('doctorList', { fallback: [], ttl: BIG_DATA_TTL_MS })
+export const getServiceData = registerReader('serviceData', { fallback: {}, ttl: BIG_DATA_TTL_MS })
+export const getTownsVillagesList = registerReader('townsVillagesList', {
+  fallback: [],
+  ttl: BIG_DATA_TTL_MS,
+})
+export const getProfileList = registerReader('profileList', { fallback: [], ttl: BIG_DATA_TTL_MS })
+export const getSetOptions = registerReader('setOptions', { fallback: {} })
+export const getSignBookData = registerReader('signBookData', { fallback: {} })
+export const getLoginInfo = registerReader('loginInfo', { fallback: {} })
+export const getUserInfo = registerReader('userInfo', { fallback: {} })
+export const getSysWebUrl = registerReader('sysWebUrl', { mode: 'raw', fallback: '' })
+export const getPcWebUrl = registerReader('pcWebUrl', { mode: 'raw', fallback: '' })
 
 type ConfigValue<K extends string> = K extends keyof ConfigRecords ? ConfigRecords[K] : unknown
 
-/** False when the device refused, which is reported but stops nobody. */
+/** Returns false if the device refuses. The error is only logged, so that callers can continue. */
 function writePlainKey(key: string, value: unknown): boolean {
   try {
     platform.storage.set(key, typeof value === 'string' ? value : JSON.stringify(value))
@@ -41,21 +47,21 @@ function writePlainKey(key: string, value: unknown): boolean {
 }
 
 export function setCachedConfig<K extends string, V extends ConfigValue<K>>(key: K, value: V): V {
-  const known = readers.get(key)
-  if (known) known.set(value)
+  const cachedReader = readers.get(key)
+  if (cachedReader) cachedReader.set(value)
   else writePlainKey(key, value)
   return value
 }
 
-/** Leaves the storage alone when it holds the value already; true when it was written. */
+/** Returns true if the value was written. Known keys are written only if their value has changed. */
 export function syncConfigToStorage<K extends string>(key: K, value: ConfigValue<K>): boolean {
   return readers.get(key)?.setIfChanged(value) ?? writePlainKey(key, value)
 }
 
 export function removeCachedConfig(key: string): void {
-  const known = readers.get(key)
-  if (known) {
-    known.remove()
+  const cachedReader = readers.get(key)
+  if (cachedReader) {
+    cachedReader.remove()
     return
   }
   try {
@@ -65,17 +71,17 @@ export function removeCachedConfig(key: string): void {
   }
 }
 
-/** Makes the next read go to the storage: of one key, or of all. */
+/** Makes the next read of this key, or of all keys, go to the storage. */
 export function invalidateBigDataCache(key?: string): void {
-  for (const [name, known] of readers) if (key === undefined || key === name) known.invalidate()
+  for (const [name, cachedReader] of readers) if (key === undefined || key === name) cachedReader.invalidate()
 }
 
 export function getConfigCacheStats() {
-  const keys = Object.fromEntries([...readers].map(([key, known]) => [key, known.stats()]))
-  const sum = (count: '真实同步读' | '命中缓存') =>
+  const keys = Object.fromEntries([...readers].map(([key, cachedReader]) => [key, cachedReader.stats()]))
+  const sumReaderStats = (count: '真实同步读' | '命中缓存') =>
     Object.values(keys).reduce((total, stats) => total + stats[count], 0)
-  const reads = sum('真实同步读')
-  const hits = sum('命中缓存')
+  const reads = sumReaderStats('真实同步读')
+  const hits = sumReaderStats('命中缓存')
   return {
     真实同步读: reads,
     命中缓存: hits,

@@ -25,7 +25,7 @@ it.each([
   expect(JSON.stringify(warn.mock.calls)).not.toContain('5f4d')
 })
 
-it('looks at the storage when its time is up and parses a changed text only', () => {
+it('reads the storage again after a minute, and parses the text only if it has changed', () => {
   platform.storage.set('options', '{"a":1}')
   const read = createCachedReader<{ a?: number }>('options', { fallback: {} })
   const parse = vi.spyOn(JSON, 'parse')
@@ -46,7 +46,7 @@ it('looks at the storage when its time is up and parses a changed text only', ()
   expect(read()).toEqual({ a: 2 })
 })
 
-it('writes a value once and gives it back without reading', () => {
+it('writes a changed value once, and returns it without reading the storage', () => {
   const read = createCachedReader<{ a?: number }>('options', { fallback: {} })
   const set = vi.spyOn(platform.storage, 'set')
   expect(read.setIfChanged({ a: 1 })).toBe(true)
@@ -56,7 +56,7 @@ it('writes a value once and gives it back without reading', () => {
   expect(read.stats().真实同步读).toBe(0)
 })
 
-it('keeps an address as it was typed', () => {
+it('stores and returns an address as plain text', () => {
   const read = createCachedReader('url', { mode: 'raw', fallback: '' })
   read.set('http://192.168.0.5:8080')
   expect(platform.storage.get('url')).toBe('http://192.168.0.5:8080')
@@ -64,19 +64,19 @@ it('keeps an address as it was typed', () => {
   expect(read()).toBe('http://192.168.0.5:8080')
 })
 
-it('is empty after a removal, whatever a caller did to an earlier empty value', () => {
+it('returns an unchanged fallback after a removal, even if a caller has changed an earlier one', () => {
   const read = createCachedReader<{ a?: number }>('options', { fallback: {} })
   read().a = 1
   expect(read.remove()).toEqual({})
 })
 
-it('goes on with the last value when the storage fails', () => {
+it('keeps the last value if the storage fails', () => {
   const read = createCachedReader<{ a?: number }>('options', { fallback: {} })
   read.set({ a: 1 })
-  const failure = () => {
+  const throwDiskFull = () => {
     throw new Error('disk full')
   }
-  Object.assign(platform.storage, { get: failure, set: failure })
+  Object.assign(platform.storage, { get: throwDiskFull, set: throwDiskFull })
   read.invalidate()
   expect(read()).toEqual({ a: 1 })
   expect(read.set({ a: 2 })).toEqual({ a: 2 })

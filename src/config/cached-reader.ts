@@ -1,6 +1,6 @@
 /**
- * Pages ask for settings and downloaded lists all the time, and the lists are long texts. A reader looks at the
- * stored text only when its time is up, and parses it again only when it has changed.
+ * Caches a value of the key-value storage, because pages read settings and long downloaded lists all the time. The
+ * storage is read again only after `ttl`, and its text is parsed only if it has changed.
  */
 import { isBlank } from '@/common/values'
 import { platform } from '@/platform'
@@ -9,22 +9,22 @@ const CONFIG_TTL_MS = 60_000
 export const BIG_DATA_TTL_MS = 300_000
 
 export interface ReaderOptions<T> {
-  /** "raw" leaves a stored text as it is. */
+  /** "raw" returns the stored text without parsing it. */
   mode?: 'json' | 'raw'
-  /** What an absent, empty or unreadable value counts as. */
+  /** Used if the stored value is missing, empty or unreadable. */
   fallback: T
   ttl?: number
 }
 
-/** Called without arguments it gives the value: the kept instance itself, never a copy. */
+/** Call the reader to get the value. All callers get the same object, not a copy. */
 export interface CachedReader<T> {
   (): T
-  /** The stored text that was seen last. */
+  /** Returns the stored text as last read or written. */
   readRaw(): string | undefined
-  /** Makes the next call look at the storage. */
+  /** Makes the next call read the storage. */
   invalidate(): void
   set(value: T): T
-  /** True when the value differed from what was stored and was written. */
+  /** Returns true if the value has changed and was written. */
   setIfChanged(value: T): boolean
   remove(): T
   stats(): ReaderStats
@@ -44,82 +44,83 @@ export function createCachedReader<T>(
   key: string,
   { mode = 'json', fallback, ttl = CONFIG_TTL_MS }: ReaderOptions<T>,
 ): CachedReader<T> {
-  // Callers may change what they are given, and the fallback has to stay as it is.
-  const empty = () => structuredClone(fallback)
-  let data = empty()
-  let source: string | undefined
-  let initialized = false
+  // A new copy each time, because callers may change the returned object.
+  const cloneFallback = () => structuredClone(fallback)
+  let cachedValue = cloneFallback()
+  let cachedText: string | undefined
+  let isInitialized = false
   let checkedAt = 0
-  let reads = 0
-  let hits = 0
+  let storageReads = 0
+  let cacheHits = 0
   let lastReadMs = 0
 
-  function convert(stored: unknown): T {
-    if (isBlank(stored)) return empty()
+  function parseStored(stored: unknown): T {
+    if (isBlank(stored)) return cloneFallback()
     if (mode === 'raw' || typeof stored !== 'string') return stored as T
-    if (!stored.trim()) return empty()
+    if (!stored.trim()) return cloneFallback()
     try {
-      return JSON.parse(stored) ?? empty()
+      return JSON.parse(stored) ?? cloneFallback()
     } catch {
-      // The parser's own message quotes the text, which may be the login's.
+      // Doesn't log the parser's error: it quotes the text, which may contain login data.
       console.warn(`配置 ${key} 的内容不是合法 JSON，按空值处理`)
-      return empty()
+      return cloneFallback()
     }
   }
 
-  const toText = (value: T): string => (mode === 'raw' ? String(value ?? '') : (JSON.stringify(value) ?? ''))
+  const serialize = (value: T): string =>
+    mode === 'raw' ? String(value ?? '') : (JSON.stringify(value) ?? '')
 
-  function keep(value: T, text: string | undefined): void {
-    data = value
-    source = text
-    initialized = true
+  function updateCache(value: T, text: string | undefined): void {
+    cachedValue = value
+    cachedText = text
+    isInitialized = true
     checkedAt = Date.now()
   }
 
-  function write(value: T, text: string): void {
+  function save(value: T, text: string): void {
     try {
       platform.storage.set(key, text)
     } catch (error) {
       console.warn(`配置 ${key} 写入失败`, error)
     }
-    keep(value, text)
+    updateCache(value, text)
   }
 
   function read(): T {
-    if (initialized && Date.now() - checkedAt < ttl) {
-      hits++
-      return data
+    if (isInitialized && Date.now() - checkedAt < ttl) {
+      cacheHits++
+      return cachedValue
     }
-    const start = performance.now()
-    reads++
+    const startTime = performance.now()
+    storageReads++
     checkedAt = Date.now()
     try {
-      const stored = platform.storage.get(key)
-      lastReadMs = Math.round((performance.now() - start) * 100) / 100
-      const text = typeof stored === 'string' ? stored : undefined
-      const changed = text === undefined ? stored !== data : text !== source
-      if (!initialized || changed) keep(convert(stored), text)
+      const storedValue = platform.storage.get(key)
+      lastReadMs = Math.round((performance.now() - startTime) * 100) / 100
+      const text = typeof storedValue === 'string' ? storedValue : undefined
+      const hasChanged = text === undefined ? storedValue !== cachedValue : text !== cachedText
+      if (!isInitialized || hasChanged) updateCache(parseStored(storedValue), text)
     } catch (error) {
       console.warn(`配置 ${key} 读取失败`, error)
     }
-    return data
+    return cachedValue
   }
 
   return Object.assign(read, {
-    readRaw: () => source,
+    readRaw: () => cachedText,
     invalidate() {
       checkedAt = 0
     },
     set(value: T) {
-      write(value, toText(value))
+      save(value, serialize(value))
       return value
     },
     setIfChanged(value: T) {
-      const text = toText(value)
-      const changed = !initialized || text !== source
-      if (changed) write(value, text)
-      else data = value
-      return changed
+      const text = serialize(value)
+      const hasChanged = !isInitialized || text !== cachedText
+      if (hasChanged) save(value, text)
+      else cachedValue = value
+      return hasChanged
     },
     remove() {
       try {
@@ -127,17 +128,17 @@ export function createCachedReader<T>(
       } catch (error) {
         console.warn(`配置 ${key} 删除失败`, error)
       }
-      keep(empty(), undefined)
-      return data
+      updateCache(cloneFallback(), undefined)
+      return cachedValue
     },
     stats: () => ({
       key,
       mode,
       ttl,
-      真实同步读: reads,
-      命中缓存: hits,
+      真实同步读: storageReads,
+      命中缓存: cacheHits,
       上次读耗时ms: lastReadMs,
-      已初始化: initialized,
+      已初始化: isInitialized,
     }),
   })
 }

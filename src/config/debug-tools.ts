@@ -1,16 +1,16 @@
-/** Tools for whoever supports the doctors. The settings switch them on. */
+/** Tools for support staff, switched on in the settings. */
 import { platform } from '@/platform'
 
-const KEY = 'appDebugTools'
-const CHANGED = 'appDebugToolsChanged'
+const STORAGE_KEY = 'appDebugTools'
+const CHANGE_EVENT = 'appDebugToolsChanged'
 
-export const areDebugToolsOn = (): boolean => platform.storage.get(KEY) === true
+export const areDebugToolsOn = (): boolean => platform.storage.get(STORAGE_KEY) === true
 
 export function switchDebugTools(on: boolean): void {
-  platform.storage.set(KEY, on)
-  platform.events.emit(CHANGED)
+  platform.storage.set(STORAGE_KEY, on)
+  platform.events.emit(CHANGE_EVENT)
 }
 
-/** Answers the function that stops listening. */
+/** Returns the function that removes the listener. */
 export const subscribeToDebugTools = (listener: () => void): (() => void) =>
-  platform.events.on(CHANGED, listener)
+  platform.events.on(CHANGE_EVENT, listener)

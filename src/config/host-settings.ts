@@ -1,32 +1,35 @@
-/** What the host has told, kept so that it is known without a network too. */
+/** Settings that the host provides. They are stored, so that they are available offline, too. */
 import { platform } from '@/platform'
 
 export interface HostSettings {
-  /** Stands ready where a doctor enters the server's address. */
+  /** Server address that is suggested to the doctor. */
   platform?: string
-  /** The outside page that shows the ECG garments. */
+  /** Address of an external page for ECG garments. */
   ecg?: string
-  /** When it told this, by its own clock. */
+  /** The host's clock when it sent these settings, in milliseconds. */
   time?: number
 }
 
-const KEY = 'hostSettings'
+const STORAGE_KEY = 'hostSettings'
 
 export const getHostSettings = (): HostSettings =>
-  (platform.storage.get(KEY) as HostSettings | undefined) ?? {}
+  (platform.storage.get(STORAGE_KEY) as HostSettings | undefined) ?? {}
 
-/** What is deleted for its age goes by this: a device's own clock may be months ahead. */
+/**
+ * Returns the current time for deciding which data is old enough to delete. A device's clock may be months ahead, so the
+ * result is never later than the host's last known time.
+ */
 export const getTrustedTime = (): number => Math.min(Date.now(), getHostSettings().time ?? Date.now())
 
-/** Answers what the host has just told, if it did. */
+/** Returns the new settings, or undefined if the host can't be reached. */
 export async function refreshHostSettings(): Promise<HostSettings | undefined> {
   try {
     const { status, data } = await platform.http.request({ url: '/settings.json', timeout: 5_000 })
     if (status !== 200 || !data || typeof data !== 'object') return undefined
-    platform.storage.set(KEY, data)
+    platform.storage.set(STORAGE_KEY, data)
     return data
   } catch {
-    // Without a network the ones from last time hold.
+    // Offline, the stored settings stay in use.
     return undefined
   }
 }

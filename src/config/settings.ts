@@ -1,32 +1,32 @@
 /**
- * The settings, one line each. The type of the settings record, the names that forms may ask for and what the server
- * may impose follow from this table.
+ * All settings, one per line. The types of their values and names, and the list of those that the server can impose, are
+ * derived from this table.
  */
 import { isRecord, toRecords } from '@/common/values'
 
-/** Servers write a switch as true, 1, "1" or "true"; anything else is off. The doctor's own are true or false. */
+/** Servers send a switch as true, 1, "1" or "true". Everything else means off. */
 export const isSettingOn = (value: unknown): boolean => [true, 1, '1', 'true'].includes(value as boolean)
 
-interface Setting {
-  /** What it is without an answer; it also says what kind of value it has. */
+interface SettingDefinition {
+  /** The value until the doctor or the server sets one. Also determines the type. */
   default: boolean | string | number | object
-  /** The server's option configuration can impose it, and say whether the settings page offers it. */
+  /** The server's option configuration can set the value and hide the setting from the doctor. */
   imposed?: true
-  /** Where the settings page has it, and how it calls it. Settings without these come from the server alone. */
+  /** Section and texts on the settings page. Settings without them come only from the server. */
   group?: '签约与校验' | '随访功能'
   label?: string
   note?: string
   placeholder?: string
-  /** Offered only once the server says so. */
+  /** Shown on the settings page only if the server's option configuration asks for it. */
   hidden?: true
-  /** Offered only while this one is on. */
+  /** Shown only while this other setting is on. */
   with?: string
-  /** What a text can be, and how the page calls it. */
+  /** Possible values, each with the text that the settings page shows. */
   choices?: Readonly<Record<string, string>>
 }
 
-/** The second pair of pressures holds for the elderly. */
-interface SatisfactoryLimits {
+/** `systolicPress1` and `diastolicPress1` apply to elderly residents. */
+interface FollowupClassLimits {
   value?: unknown
   systolicPress?: unknown
   diastolicPress?: unknown
@@ -52,54 +52,61 @@ export const SETTINGS = {
   kvoBaseUrl: { default: '', imposed: true },
   korvelSystemConfig: { default: {} as string | object, imposed: true, group: '随访功能', label: '药食同源/Korvel配置', hidden: true },
 
-  /** The next visit of a resident whose values are too high comes after days, not months. */
+  /** Plans the next visit within days instead of months if a resident's values are too high. */
   isAutoAddVisit: { default: false },
-  /** The class of a visit and its next date follow from the values alone. */
+  /** Doctors can't choose the class of a visit and the date of the next one: both are derived from the values. */
   banFollowupClassAndNextFlupDate: { default: false },
-  /** Drugs go along when a visit is turned into one of another kind. */
+  /** Also copies the drugs when a visit is converted into another kind. */
   syncDrugstat: { default: false },
-  /** Who enters the records on the server is asked before an upload. */
+  /** Asks for the inputter before an upload. */
   openInputterPopup: { default: false },
-  /** The follow-up menu offers check-ups. */
+  /** Adds check-ups to the follow-up menu. */
   followupNavPhysical: { default: false },
-  /** Check-ups: 0 saves them whatever was measured. */
+  /** 0 switches off the validation of check-ups. */
   tjCheckForm: { default: 1 as number },
-  /** Which arm a monitor measures at a check-up, 1 for the left and 2 for the right; by how much the arms differ. */
+  /**
+   * For check-ups: the arm that the monitor measures (1 left, 2 right), and the usual difference between the arms in
+   * mmHg.
+   */
   bloodPressureSyncSet: { default: '' as number | string },
   bloodPressureSyncValue: { default: 5 as number | string },
-  /** 1 takes height and weight from the scale without their decimals. */
+  /** 1 cuts off the decimals of height and weight from the scale. */
   shToInt: { default: 0 as number },
-  /** From which age on people count as old. */
+  /** Age from which residents count as elderly. */
   oldMenTcm: { default: {} as { oldMenAge?: number } },
-  /** Fields that the forms of visits hide: those of hypertension, of diabetes, of COPD, of everybody else. */
+  /** Fields that visit forms hide: for hypertension, diabetes, COPD and all other residents. */
   heightVisit: { default: {} as Record<string, unknown> },
   diabetesVisit: { default: {} as Record<string, unknown> },
   copdVisit: { default: {} as Record<string, unknown> },
   commonVisit: { default: {} as Record<string, unknown> },
-  /** Further rules for the visits of a disease, each with its switch and its limits. */
+  /** Additional validation rules for visits, each with its switch and limits. */
   heightVisitRules: { default: {} as Record<string, unknown> },
   diabetesVisitRules: { default: {} as Record<string, unknown> },
   copdVisitRules: { default: {} as Record<string, unknown> },
-  /** From which values on a visit counts as unsatisfactory. */
-  followupClass: { default: {} as SatisfactoryLimits },
-  /** Where what villagers order is sent, as far as the platform wants it beside their own address. */
+  /** Limits from which a visit counts as unsatisfactory. */
+  followupClass: { default: {} as FollowupClassLimits },
+  /**
+   * The region of the delivery address in dietary orders, which the platform requires beside the resident's own address.
+   */
   dietaryOrderAddress: { default: {} as { province?: string; city?: string; district?: string; street?: string } },
-  /** Questionnaires in the server's own wording. */
+  /** The server's own versions of these questionnaires. */
   copdScreeningQuestionnaire: { default: {} as object },
   catAssessmentQuestionnaire: { default: {} as object },
   mMRCDyspneaScale: { default: {} as object },
-} as const satisfies Record<string, Setting>
+} as const satisfies Record<string, SettingDefinition>
 
 export type SettingName = keyof typeof SETTINGS
 
-type Widened<Value> = Value extends boolean ? boolean : Value extends string ? string : Value
+type WidenLiteral<Value> = Value extends boolean ? boolean : Value extends string ? string : Value
 
-export type SettingValues = { [Name in SettingName]?: Widened<(typeof SETTINGS)[Name]['default']> }
+export type SettingValues = { [Name in SettingName]?: WidenLiteral<(typeof SETTINGS)[Name]['default']> }
 
-/** Whoever is of this age is asked how they manage alone, and what their constitution is. */
+/** From this age on, residents are asked whether they can look after themselves, and about their constitution. */
 export const getElderlyAge = ({ oldMenTcm }: SettingValues): number => Number(oldMenTcm?.oldMenAge) || 65
 
-/** A setting, the switch of one with limits, or what the server's option configuration says of something. */
+/**
+ * The name of a setting, the switch of a setting that also has limits, or an entry of the server's option configuration.
+ */
 export type SettingPath = SettingName | `${SettingName | `appOptionConfig.${string}`}.value`
 
 export const APP_OPTION_CONFIG_SYNC_KEYS: readonly SettingName[] = (
@@ -107,45 +114,53 @@ export const APP_OPTION_CONFIG_SYNC_KEYS: readonly SettingName[] = (
 ).filter((name) => 'imposed' in SETTINGS[name])
 
 interface OptionEntry {
-  /** What the server imposes. */
+  /** The value that the server imposes. */
   value?: unknown
-  /** Whether the settings page offers the setting. */
+  /** False hides the setting on the settings page. */
   show?: boolean | string
   [field: string]: unknown
 }
 
-const isEntry = (value: unknown): value is OptionEntry =>
+const isOptionEntry = (value: unknown): value is OptionEntry =>
   isRecord(value) && ('value' in value || 'show' in value)
 
 /**
- * The server's option configuration by the names of the settings. Some servers send a list instead, in which each entry
- * has its name as `key`, or names and entries as `key` and `value`.
+ * Returns the server's option configuration by setting name. Some servers send a list instead. Its entries have the name
+ * in `key`, and the content beside it or in `value`.
  */
 export function parseOptionConfig(config: unknown): Readonly<Record<string, OptionEntry | undefined>> {
   if (!Array.isArray(config)) return isRecord(config) ? (config as Record<string, OptionEntry>) : {}
   return Object.fromEntries(
-    toRecords<OptionEntry>(config).map((entry) => [entry.key, isEntry(entry.value) ? entry.value : entry]),
+    toRecords<OptionEntry>(config).map((entry) => [
+      entry.key,
+      isOptionEntry(entry.value) ? entry.value : entry,
+    ]),
   )
 }
 
-export const getSettingDefinition = (name: SettingName): Setting => SETTINGS[name]
+export const getSettingDefinition = (name: SettingName): SettingDefinition => SETTINGS[name]
 
-const usual = Object.fromEntries(
-  Object.entries<Setting>(SETTINGS).flatMap(([name, { default: value }]) =>
+const defaultValues = Object.fromEntries(
+  Object.entries<SettingDefinition>(SETTINGS).flatMap(([name, { default: value }]) =>
     typeof value === 'object' ? [] : [[name, value]],
   ),
 ) as SettingValues
 
-/** What a setting is that nobody has answered. */
-export const getDefaultValue = (name: string): unknown => (usual as Record<string, unknown>)[name]
+/** Returns undefined for settings whose values are objects. */
+export const getDefaultValue = (name: string): unknown => (defaultValues as Record<string, unknown>)[name]
 
-/** What nobody has answered is as usual. A doctor's own switches are on or off, and nothing between. */
+/** Fills in defaults for missing values. Turns settings that only the doctor can change into true or false. */
 export function completeSettings<Options extends SettingValues>(options: Options): Options {
-  const given = Object.entries(options).filter(([, value]) => value !== undefined && value !== null)
-  const complete: Record<string, unknown> = { ...options, ...usual, ...Object.fromEntries(given) }
-  for (const [name, { default: value, group, imposed }] of Object.entries<Setting>(SETTINGS)) {
-    if (group && !imposed)
-      complete[name] = value === true ? complete[name] !== false : complete[name] === true
+  const definedEntries = Object.entries(options).filter(([, value]) => value !== undefined && value !== null)
+  const completedSettings: Record<string, unknown> = {
+    ...options,
+    ...defaultValues,
+    ...Object.fromEntries(definedEntries),
   }
-  return complete as Options
+  for (const [name, { default: value, group, imposed }] of Object.entries<SettingDefinition>(SETTINGS)) {
+    if (group && !imposed)
+      completedSettings[name] =
+        value === true ? completedSettings[name] !== false : completedSettings[name] === true
+  }
+  return completedSettings as Options
 }

@@ -1,11 +1,11 @@
-/** What the configuration keys hold. Servers send more fields than are named here; those are kept as they came. */
+/** Types of the stored configuration. Servers send more fields than are named here, and all of them are stored. */
 import type { SettingValues } from './settings'
 
-interface FromServer {
+interface ServerFields {
   [field: string]: unknown
 }
 
-export interface DictionaryItem extends FromServer {
+export interface DictionaryItem extends ServerFields {
   dictKey: string
   dictValue: string
   value: string
@@ -14,12 +14,12 @@ export interface DictionaryItem extends FromServer {
   children?: DictionaryItem[]
 }
 
-export interface Dictionary extends FromServer {
+export interface Dictionary extends ServerFields {
   code: string
   children: DictionaryItem[]
 }
 
-export interface Drug extends FromServer {
+export interface Drug extends ServerFields {
   drugName?: string
   useage?: string
   dosage?: string
@@ -28,17 +28,17 @@ export interface Drug extends FromServer {
   medicTimeUnit?: string
 }
 
-export interface Doctor extends FromServer {
+export interface Doctor extends ServerFields {
   doctorNo: string
   name: string
 }
 
-export interface Village extends FromServer {
+export interface Village extends ServerFields {
   villageCode: string
   villageName: string
 }
 
-export interface DoctorTeam extends FromServer {
+export interface DoctorTeam extends ServerFields {
   teamNo: string
   teamName: string
   mobile?: string
@@ -51,54 +51,54 @@ export interface ServiceItem {
   servItemName: string
 }
 
-export interface ServicePackages extends FromServer {
+export interface ServicePackages extends ServerFields {
   popClass: string
   popClassName: string
   hdoctorSerItemList?: ServiceItem[]
 }
 
-interface ServiceData extends FromServer {
+interface ServiceData extends ServerFields {
   doctorTeamList?: DoctorTeam[]
   ccspList?: ServicePackages[]
 }
 
-/** The hospital's stamp on contracts. */
+/** The hospital's stamp for contracts. */
 export interface SignBookData {
   stampImgUrl?: string
   hospital?: string
   hosNameCode?: string
 }
 
-/** Whose password it is and its MD5 digest, which the servers ask for; never the password itself. */
+/** Contains only the MD5 digest of the password, because servers ask for it. The password itself is never stored. */
 export interface LoginInfo {
   account?: string
   passwordMd5?: string
 }
 
-/** One thing that an account may or may not do: a menu, a page or a button. */
-export interface PermissionItem extends FromServer {
+/** A menu, page or button that the server allows or forbids. */
+export interface PermissionItem extends ServerFields {
   id?: string | number
-  /** The id of the item above, or its code. */
+  /** The `id` or the `code` of the parent item. */
   parentId?: string | number
   code?: string
   path?: string
   name?: string
-  /** 2 is a button. */
+  /** 2 means a button. */
   category?: string | number
   isOpen?: string | number
   status?: string | number
   sort?: number
 }
 
-export interface UserInfo extends FromServer {
+export interface UserInfo extends ServerFields {
   account?: string
-  doctorInfo?: FromServer & { doctorNo?: string; name?: string }
+  doctorInfo?: ServerFields & { doctorNo?: string; name?: string }
   menuList?: PermissionItem[]
 }
 
-/** The doctor's settings, and rule sets that only the server sends. */
+/** All settings, whether they come from the doctor or the server. */
 export interface SetOptions extends SettingValues {
-  /** As the server sent it: `optionEntries` reads it. */
+  /** As received from the server. Read it with `parseOptionConfig`. */
   appOptionConfig?: unknown
 }
 
@@ -108,7 +108,7 @@ export interface ConfigRecords {
   doctorList: Doctor[]
   serviceData: ServiceData
   townsVillagesList: Village[]
-  profileList: FromServer[]
+  profileList: ServerFields[]
   setOptions: SetOptions
   signBookData: SignBookData
   loginInfo: LoginInfo

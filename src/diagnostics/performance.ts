@@ -72,4 +72,4 @@ export function formatSnapshot(snapshot: Snapshot): string {
   return ['===== 随访 App 性能诊断报告 =====', snapshot.at, ...sections, '===== 报告结束 ====='].join('\n')
 }
 
-export const persistReport = (report: string): void => fileLogger.keep('PERF', 'SNAPSHOT', { report })
+export const persistReport = (report: string): void => fileLogger.writeAlways('PERF', 'SNAPSHOT', { report })

@@ -1,4 +1,4 @@
-/** Makes functions callable by name in the browser's developer console, where a problem in the field is looked into. */
+/** Makes functions available in the browser's developer console, to investigate problems on a doctor's device. */
 export function exposeToConsole(hooks: Record<`__${string}`, (...args: never[]) => unknown>): void {
   Object.assign(globalThis, hooks)
 }

@@ -21,24 +21,24 @@ afterEach(async () => {
   vi.restoreAllMocks()
 })
 
-const file = (name: string) => documents.get(`applog/${name}`)
+const readLogFile = (name: string) => documents.get(`applog/${name}`)
 
-it('writes a lone line after half a second and fifty lines at once, in one go', async () => {
+it('writes a single line after half a second, and fifty lines at once in one batch', async () => {
   const append = vi.spyOn(platform.files, 'append')
   fileLogger.writeRawLine('journal-', 'first')
   await vi.advanceTimersByTimeAsync(499)
   expect(append).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(1)
-  expect(file('journal-2026-05-01.log')).toBe('first\n')
+  expect(readLogFile('journal-2026-05-01.log')).toBe('first\n')
   for (let i = 0; i < 50; i++) fileLogger.writeRawLine('journal-', 'x')
   await vi.advanceTimersByTimeAsync(0)
   expect(append).toHaveBeenCalledTimes(2)
 })
 
 it.each([
-  { when: 'all is on', set: () => {}, written: ['app-', 'data-op-', 'journal-', 'jsheap-'] },
+  { when: 'everything is switched on', set: () => {}, written: ['app-', 'data-op-', 'journal-', 'jsheap-'] },
   {
-    when: 'only errors are wanted',
+    when: 'only errors are logged',
     set: () => fileLogger.setLevel('error'),
     written: ['data-op-', 'journal-', 'jsheap-'],
   },
@@ -53,8 +53,8 @@ it.each([
     written: ['app-', 'journal-', 'jsheap-'],
   },
   { when: 'the budget is used up', set: () => governor.configure({ diagPerSec: 0 }), written: ['journal-'] },
-])('writes $written when $when', async ({ set, written }) => {
-  governor.isSurvivalMode() // begins a new second
+])('writes $written if $when', async ({ set, written }) => {
+  governor.isSurvivalMode() // refills the budget
   set()
   fileLogger.warn('TAG', 'text')
   fileLogger.dataOpInfo('OP', 'text')
@@ -64,8 +64,8 @@ it.each([
   expect([...documents.keys()].sort()).toEqual(written.map((prefix) => `applog/${prefix}2026-05-01.log`))
 })
 
-const itself: Record<string, unknown> = {}
-itself.itself = itself
+const circularRecord: Record<string, unknown> = {}
+circularRecord.itself = circularRecord
 
 it.each([
   { message: '完成', extra: { rows: 3 }, line: { msg: '完成', extra: { rows: 3 } } },
@@ -78,14 +78,14 @@ it.each([
   },
   {
     message: 'x',
-    extra: itself,
+    extra: circularRecord,
     line: { msg: '[Unserializable]', extra: '[Unserializable log payload]' },
   },
   { message: 'login', extra: { passwordMd5: 'abc' }, line: { msg: 'login', extra: { passwordMd5: '***' } } },
-])('forms the line of case %#', async ({ message, extra, line }) => {
+])('serializes, shortens and masks the content of a line (case %#)', async ({ message, extra, line }) => {
   fileLogger.info('TAG', message, extra)
   await fileLogger.flushAllAndWait()
-  expect(JSON.parse(file('app-2026-05-01.log') ?? '')).toEqual({
+  expect(JSON.parse(readLogFile('app-2026-05-01.log') ?? '')).toEqual({
     t: '2026-05-01 08:05:09.50',
     ts: Date.now(),
     l: 'INFO',
@@ -94,7 +94,7 @@ it.each([
   })
 })
 
-it('cuts a batch that is too large, but never the journal', async () => {
+it('truncates a batch that is too large, but only splits one of the journal', async () => {
   const line = `"${'病'.repeat(20_000)}"`
   for (let i = 0; i < 6; i++) {
     fileLogger.writeRawLine('jsheap-', line)
@@ -102,18 +102,18 @@ it('cuts a batch that is too large, but never the journal', async () => {
   }
   const append = vi.spyOn(platform.files, 'append')
   await fileLogger.flushAllAndWait()
-  expect(file('journal-2026-05-01.log')).toBe(`${line}\n`.repeat(6))
+  expect(readLogFile('journal-2026-05-01.log')).toBe(`${line}\n`.repeat(6))
   for (const [, text] of append.mock.calls) expect(Buffer.byteLength(text)).toBeLessThan(262_144 + 200)
-  const heap = file('jsheap-2026-05-01.log')?.split('\n') ?? []
-  expect(heap.slice(0, 4)).toEqual(Array(4).fill(line))
-  expect(heap[4]).toMatch(/^"病+$/)
-  expect(JSON.parse(heap[5] ?? '')).toMatchObject({
+  const heapLines = readLogFile('jsheap-2026-05-01.log')?.split('\n') ?? []
+  expect(heapLines.slice(0, 4)).toEqual(Array(4).fill(line))
+  expect(heapLines[4]).toMatch(/^"病+$/)
+  expect(JSON.parse(heapLines[5] ?? '')).toMatchObject({
     tag: 'FileLogger',
     msg: '[本批次日志超过 262144 字节已截断]',
   })
 })
 
-it('rolls a full file, keeps four older ones, and reads the newest of a day first', async () => {
+it('starts a new file when one is full, keeps four older ones, and reads the newest of each day first', async () => {
   for (const name of ['', '.1', '.2', '.3', '.4']) {
     documents.set(`applog/journal-2026-05-01${name}.log`, `old${name}`.padEnd(1_048_570))
   }
@@ -131,29 +131,29 @@ it('rolls a full file, keeps four older ones, and reads the newest of a day firs
   ])
 })
 
-it('keeps what an older file holds that cannot be moved on a full device', async () => {
+it('continues a full file if the older ones can’t be moved on a full device', async () => {
   for (const name of ['', '.1'])
     documents.set(`applog/journal-2026-05-01${name}.log`, 'old'.padEnd(1_048_570))
   vi.spyOn(platform.files, 'move').mockRejectedValueOnce(new Error('full'))
   fileLogger.writeRawLine('journal-', 'new line')
   await fileLogger.flushAllAndWait()
-  expect(file('journal-2026-05-01.1.log')).toContain('old')
-  expect(file('journal-2026-05-01.log')).toMatch(/^old +new line/)
+  expect(readLogFile('journal-2026-05-01.1.log')).toContain('old')
+  expect(readLogFile('journal-2026-05-01.log')).toMatch(/^old +new line/)
 })
 
-it('loses the thirteenth waiting batch, and goes on after an append that is never answered', async () => {
-  const failures = vi.spyOn(console, 'error').mockImplementation(() => {})
+it('drops the thirteenth waiting batch, and continues after an append that never finishes', async () => {
+  const consoleError = vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(platform.files, 'append').mockReturnValueOnce(new Promise(() => {}))
   for (let i = 0; i < 13 * 50; i++) fileLogger.writeRawLine('journal-', String(Math.floor(i / 50)))
   expect(fileLogger.getLoggerStats()).toMatchObject({ droppedBatches: 1, queueDepth: { 'journal-': 12 } })
   await vi.advanceTimersByTimeAsync(5_000)
-  expect(new Set(file('journal-2026-05-01.log')?.trim().split('\n'))).toEqual(
+  expect(new Set(readLogFile('journal-2026-05-01.log')?.trim().split('\n'))).toEqual(
     new Set(Array.from({ length: 11 }, (_, batch) => String(batch + 1))),
   )
-  expect(failures).toHaveBeenCalledOnce()
+  expect(consoleError).toHaveBeenCalledOnce()
 })
 
-it('removes files older than thirty days at launch, and diagnostic logs on demand', async () => {
+it('deletes files older than thirty days at the start, and diagnostic logs on request', async () => {
   const names = [
     'app-2026-03-31.log',
     'journal-2026-03-31.2.log',
@@ -169,7 +169,7 @@ it('removes files older than thirty days at launch, and diagnostic logs on deman
   expect([...documents.keys()]).toEqual(names.slice(4).map((name) => `applog/${name}`))
 })
 
-it('exports the file of today, when there is one', async () => {
+it('exports today’s file, and fails if there is none', async () => {
   await expect(fileLogger.exportLogs()).rejects.toThrow('今日暂无日志文件')
   documents.set('applog/app-2026-05-01.log', 'x')
   expect(await fileLogger.exportLogs()).toBe(`app-log-app-2026-05-01-${Date.now()}.log`)

@@ -1,6 +1,6 @@
 /**
- * Writes log lines to files, one JSON object a line. Callers never wait: lines gather in memory and are appended
- * in batches, those of one prefix strictly in order.
+ * Writes log lines to files, one JSON object per line. Lines are collected in memory and appended in batches, so that
+ * callers never wait. Each prefix has its own files, in which the lines stay in order.
  */
 import { platform } from '@/platform'
 import { exposeToConsole } from './debug-hooks'
@@ -25,92 +25,102 @@ const BATCH_MAX_LINES = 50
 const MAX_PENDING_BATCHES = 12
 const MAX_BATCH_BYTES = 262_144
 
-const ranks: Record<string, number> = { debug: 0, info: 1, warn: 2, error: 3 }
-const rankOf = (level: string) => ranks[level.toLowerCase()] ?? ranks.info!
+const LEVEL_RANKS: Record<string, number> = { debug: 0, info: 1, warn: 2, error: 3 }
+const getLevelRank = (level: string) => LEVEL_RANKS[level.toLowerCase()] ?? LEVEL_RANKS.info!
 
-interface Stream {
+interface LogQueue {
   lines: string[]
   timer?: ReturnType<typeof setTimeout>
-  /** Batches that wait or are being written. */
+  /** Number of batches that wait or are being written. */
   depth: number
-  /** Settles when every batch so far is written or has failed; never fails itself. */
+  /** Resolves when all batches so far are written or have failed. Never rejects. */
   lastWrite: Promise<void>
 }
 
-const streams = new Map<string, Stream>()
+const queues = new Map<string, LogQueue>()
 let droppedBatches = 0
 let logLevel: LogLevel = 'debug'
 let loggingEnabled = true
 let dataOpEnabled = true
-let initialized = false
+let isInitialized = false
 
-/** Every journal line may be the only copy of a record, so a large batch is split and never cut. */
-function splitIntoAppends(lines: string[]): string[] {
-  const texts: string[] = []
-  let size = Number.POSITIVE_INFINITY
+/** Splits a large batch instead of truncating it, because a journal line may be the only copy of a record. */
+function splitBatch(lines: string[]): string[] {
+  const parts: string[] = []
+  let partBytes = Number.POSITIVE_INFINITY
   for (const line of lines) {
-    const bytes = byteLength(line)
-    if (size + bytes > MAX_BATCH_BYTES) {
-      texts.push('')
-      size = 0
+    const lineBytes = byteLength(line)
+    if (partBytes + lineBytes > MAX_BATCH_BYTES) {
+      parts.push('')
+      partBytes = 0
     }
-    texts[texts.length - 1] += line
-    size += bytes
+    parts[parts.length - 1] += line
+    partBytes += lineBytes
   }
-  return texts
+  return parts
 }
 
-function cutToLimit(text: string): string {
+function truncateBatch(text: string): string {
   if (byteLength(text) <= MAX_BATCH_BYTES) return text
   const { read } = new TextEncoder().encodeInto(text, new Uint8Array(MAX_BATCH_BYTES))
   return `${text.slice(0, read)}\n${buildTruncationNote(MAX_BATCH_BYTES)}`
 }
 
 async function writeBatch(prefix: string, lines: string[]): Promise<void> {
-  const texts = prefix === JOURNAL_PREFIX ? splitIntoAppends(lines) : [cutToLimit(lines.join(''))]
-  for (const text of texts) await appendToLog(prefix, text)
+  const parts = prefix === JOURNAL_PREFIX ? splitBatch(lines) : [truncateBatch(lines.join(''))]
+  for (const part of parts) await appendToLog(prefix, part)
 }
 
-function flush(prefix: string, stream: Stream): void {
-  if (!stream.lines.length) return
-  clearTimeout(stream.timer)
-  const lines = stream.lines
-  stream.lines = []
-  if (stream.depth >= MAX_PENDING_BATCHES) {
+function flush(prefix: string, queue: LogQueue): void {
+  if (!queue.lines.length) return
+  clearTimeout(queue.timer)
+  const lines = queue.lines
+  queue.lines = []
+  if (queue.depth >= MAX_PENDING_BATCHES) {
     droppedBatches++
     return
   }
-  stream.depth++
-  stream.lastWrite = stream.lastWrite
+  queue.depth++
+  queue.lastWrite = queue.lastWrite
     .then(() => writeBatch(prefix, lines))
     .catch((error) => console.error(`[FileLogger] 写入 ${prefix} 日志失败:`, error))
     .finally(() => {
-      stream.depth--
+      queue.depth--
     })
 }
 
 function enqueue(prefix: string, line: string): void {
-  const stream = streams.get(prefix) ?? { lines: [], depth: 0, lastWrite: Promise.resolve() }
-  streams.set(prefix, stream)
-  stream.lines.push(line)
-  if (stream.lines.length >= BATCH_MAX_LINES) flush(prefix, stream)
-  else if (stream.lines.length === 1) stream.timer = setTimeout(() => flush(prefix, stream), BATCH_FLUSH_MS)
+  const queue = queues.get(prefix) ?? { lines: [], depth: 0, lastWrite: Promise.resolve() }
+  queues.set(prefix, queue)
+  queue.lines.push(line)
+  if (queue.lines.length >= BATCH_MAX_LINES) flush(prefix, queue)
+  else if (queue.lines.length === 1) queue.timer = setTimeout(() => flush(prefix, queue), BATCH_FLUSH_MS)
 }
 
 function log(prefix: string, level: string, tag: string, message: unknown, extra: unknown): void {
-  const wanted =
-    prefix === DATA_OP_PREFIX ? dataOpEnabled : loggingEnabled && rankOf(level) >= rankOf(logLevel)
-  if (!wanted) return
-  const critical = rankOf(level) === ranks.error
-  if (!governor.admit({ channel: 'file', level: critical ? 'error' : 'info', critical, key: [tag] })) return
+  const isEnabled =
+    prefix === DATA_OP_PREFIX
+      ? dataOpEnabled
+      : loggingEnabled && getLevelRank(level) >= getLevelRank(logLevel)
+  if (!isEnabled) return
+  const isCritical = getLevelRank(level) === LEVEL_RANKS.error
+  if (
+    !governor.admit({
+      channel: 'file',
+      level: isCritical ? 'error' : 'info',
+      critical: isCritical,
+      key: [tag],
+    })
+  )
+    return
   enqueue(prefix, formatLine(level, tag, message, extra))
 }
 
-/** For what somebody looks for in the log: written whether logging is on or not. */
-const keep = (tag: string, message: string, extra?: unknown): void =>
+/** Writes the line even if logging is switched off. */
+const writeAlways = (tag: string, message: string, extra?: unknown): void =>
   enqueue(LOG_PREFIX, formatLine('INFO', tag, message, extra))
 
-/** Queues a line that the caller has formed; journal lines always pass. */
+/** Writes a line that the caller has formatted. Journal lines are never limited or masked. */
 function writeRawLine(prefix: string, text: string): void {
   if (!text) return
   let line = text
@@ -123,25 +133,25 @@ function writeRawLine(prefix: string, text: string): void {
 }
 
 function flushAll(): void {
-  for (const [prefix, stream] of streams) flush(prefix, stream)
+  for (const [prefix, queue] of queues) flush(prefix, queue)
 }
 
 async function flushAllAndWait(): Promise<void> {
   flushAll()
-  // The second round catches batches that were queued while the first ones were written.
+  // The second round waits for batches that were added during the first.
   for (let round = 0; round < 2; round++) {
-    await Promise.all([...streams.values()].map((stream) => stream.lastWrite))
+    await Promise.all([...queues.values()].map((queue) => queue.lastWrite))
   }
 }
 
-/** Removes files that are past their time; once a launch. */
+/** Deletes expired logs, once per start of the application. */
 async function init(now = Date.now()): Promise<void> {
-  if (initialized) return
-  initialized = true
+  if (isInitialized) return
+  isInitialized = true
   await deleteExpiredLogs(now).catch((error) => console.error('[FileLogger] 清理过期日志失败:', error))
 }
 
-/** Removes the general and data-operation logs of every day; the journal stays. */
+/** Deletes the general and the data-operation logs of all days, but keeps the journal. */
 const purgeDiagnosticLogs = () =>
   deleteLogs([LOG_PREFIX, DATA_OP_PREFIX]).catch((error) =>
     console.warn('[FileLogger] 清理诊断日志失败:', error),
@@ -152,16 +162,16 @@ async function readLogs(range: DateRange | number = 7, prefix = LOG_PREFIX): Pro
   return readLogFiles(range, prefix)
 }
 
-/** Hands today's file to the person; resolves with the name it got. */
+/** Offers today's file as a download. Resolves with the name of the downloaded file. */
 async function exportFile(prefix: string, name?: string): Promise<string> {
   const fileName = logFileName(prefix)
   if ((await platform.files.size(logPath(fileName))) === undefined) throw new Error('今日暂无日志文件')
-  const copyName = name || `${prefix}log-${fileName.replace(/\.log$/, '')}-${Date.now()}.log`
-  return platform.files.offerDownload(logPath(fileName), copyName)
+  const downloadName = name || `${prefix}log-${fileName.replace(/\.log$/, '')}-${Date.now()}.log`
+  return platform.files.offerDownload(logPath(fileName), downloadName)
 }
 
-const countPerPrefix = (count: (stream: Stream) => number) =>
-  Object.fromEntries([...streams].map(([prefix, stream]) => [prefix, count(stream)]))
+const countPerPrefix = (count: (queue: LogQueue) => number) =>
+  Object.fromEntries([...queues].map(([prefix, queue]) => [prefix, count(queue)]))
 
 export const fileLogger = {
   LOG_PREFIX,
@@ -177,7 +187,7 @@ export const fileLogger = {
     log(DATA_OP_PREFIX, 'WARN', tag, message, extra),
   dataOpError: (tag: string, message: unknown, extra?: unknown) =>
     log(DATA_OP_PREFIX, 'ERROR', tag, message, extra),
-  keep,
+  writeAlways,
   writeRawLine,
   flushAll,
   flushAllAndWait,
@@ -199,8 +209,8 @@ export const fileLogger = {
   todayLogFileName: () => logFileName(LOG_PREFIX),
   getLoggerStats: () => ({
     droppedBatches,
-    queueDepth: countPerPrefix((stream) => stream.depth),
-    pendingLines: countPerPrefix((stream) => stream.lines.length),
+    queueDepth: countPerPrefix((queue) => queue.depth),
+    pendingLines: countPerPrefix((queue) => queue.lines.length),
   }),
 }
 

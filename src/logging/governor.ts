@@ -1,6 +1,6 @@
 /**
- * The gate that every console call and log line passes, so that logging never costs the application its
- * responsiveness: a small budget a second, fewer repeats, and next to nothing after the main thread has stalled.
+ * Decides which console calls and log lines are let through, so that logging never slows the application down. Limits
+ * entries per second and repeats. After the main thread has stalled, only errors pass.
  */
 import { exposeToConsole } from './debug-hooks'
 
@@ -20,7 +20,7 @@ export interface LogEntry {
   channel: 'file' | 'console'
   level: LogLevel
   critical?: boolean
-  /** What makes two entries the same message; without it nothing counts as a repeat. */
+  /** Entries with the same key count as repeats. Entries without a key never do. */
   key?: readonly unknown[]
 }
 
@@ -30,9 +30,9 @@ let diagTokens = DIAG_TOKENS_PER_SEC
 let critTokens = CRITICAL_TOKENS_PER_SEC
 let windowStart = 0
 let diagMsUsed = 0
-let survival = false
+let isInSurvivalMode = false
 let lastStallAt = 0
-const repeats = new Map<string, { n: number; at: number }>()
+const repeatsByKey = new Map<string, { n: number; at: number }>()
 const stats = {
   admitted: 0,
   droppedByBudget: 0,
@@ -42,95 +42,98 @@ const stats = {
   lastDropReason: '' as DropReason | '',
 }
 
-/** A tablet's clock may be set back while we run; that must not freeze a window for hours. */
-const elapsed = (since: number) => Math.abs(Date.now() - since)
+/** Absolute, because the device's clock may be set back, and a limit would then last for hours. */
+const getElapsedMs = (since: number) => Math.abs(Date.now() - since)
 
-function rollWindow(): void {
-  if (elapsed(windowStart) < WINDOW_MS) return
+function refillBudget(): void {
+  if (getElapsedMs(windowStart) < WINDOW_MS) return
   windowStart = Date.now()
   diagTokens = DIAG_TOKENS_PER_SEC
   critTokens = CRITICAL_TOKENS_PER_SEC
   diagMsUsed = 0
 }
 
-function drop(counter: 'droppedByBudget' | 'droppedByRepeat' | 'survivalDrops', reason: DropReason): false {
+function countDroppedEntry(
+  counter: 'droppedByBudget' | 'droppedByRepeat' | 'survivalDrops',
+  reason: DropReason,
+): false {
   stats[counter]++
   stats.lastDropReason = reason
   return false
 }
 
-function isRepeat({ channel, level, key }: LogEntry): boolean {
+function isRepeatedTooOften({ channel, level, key }: LogEntry): boolean {
   if (!key?.length) return false
-  let text = ''
+  let messageKey = ''
   for (const item of key) {
-    if (typeof item === 'string') text += item.slice(0, MSG_KEY_LEN - text.length)
+    if (typeof item === 'string') messageKey += item.slice(0, MSG_KEY_LEN - messageKey.length)
   }
-  const repeatKey = `${channel}|${level}|${text}`
-  const known = repeats.get(repeatKey)
-  if (known && elapsed(known.at) < REPEAT_WINDOW_MS) return ++known.n > REPEAT_ALLOW
-  repeats.set(repeatKey, { n: 1, at: Date.now() })
-  if (repeats.size > REPEAT_MAP_MAX) {
-    const [oldest] = repeats.keys()
-    if (oldest !== undefined) repeats.delete(oldest)
+  const repeatKey = `${channel}|${level}|${messageKey}`
+  const repeat = repeatsByKey.get(repeatKey)
+  if (repeat && getElapsedMs(repeat.at) < REPEAT_WINDOW_MS) return ++repeat.n > REPEAT_ALLOW
+  repeatsByKey.set(repeatKey, { n: 1, at: Date.now() })
+  if (repeatsByKey.size > REPEAT_MAP_MAX) {
+    const [oldestKey] = repeatsByKey.keys()
+    if (oldestKey !== undefined) repeatsByKey.delete(oldestKey)
   }
   return false
 }
 
-/** True when the entry may be logged; it has then used up its share of the budget. */
+/** Returns true if the entry may be logged, and subtracts it from the budget. */
 function admit(entry: LogEntry): boolean {
-  rollWindow()
-  const critical = entry.critical || entry.level === 'error'
-  if (survival && !critical) {
-    if (elapsed(lastStallAt) <= SURVIVAL_QUIET_MS) return drop('survivalDrops', 'survival')
-    survival = false
+  refillBudget()
+  const isCritical = entry.critical || entry.level === 'error'
+  if (isInSurvivalMode && !isCritical) {
+    if (getElapsedMs(lastStallAt) <= SURVIVAL_QUIET_MS) return countDroppedEntry('survivalDrops', 'survival')
+    isInSurvivalMode = false
   }
-  if (isRepeat(entry)) return drop('droppedByRepeat', 'repeat')
-  if (critical) {
-    if (critTokens <= 0) return drop('droppedByBudget', 'crit-budget')
+  if (isRepeatedTooOften(entry)) return countDroppedEntry('droppedByRepeat', 'repeat')
+  if (isCritical) {
+    if (critTokens <= 0) return countDroppedEntry('droppedByBudget', 'crit-budget')
     critTokens--
   } else {
-    if (diagTokens <= 0) return drop('droppedByBudget', 'diag-budget')
-    if (diagMsUsed >= DIAG_MS_BUDGET_PER_SEC) return drop('droppedByBudget', 'ms-budget')
+    if (diagTokens <= 0) return countDroppedEntry('droppedByBudget', 'diag-budget')
+    if (diagMsUsed >= DIAG_MS_BUDGET_PER_SEC) return countDroppedEntry('droppedByBudget', 'ms-budget')
     diagTokens--
   }
   stats.admitted++
   return true
 }
 
-/** Charges the time that an admitted console call took. */
+/** Subtracts the duration of a console call from the time budget. */
 function reportCost(ms: number, critical = false): void {
   if (ms > 0 && !critical) diagMsUsed += ms
 }
 
-/** The main thread has stalled: only critical entries pass until a minute has gone by without another stall. */
+/** Reports that the main thread has stalled. Only critical entries pass until a minute after the last stall. */
 function noteStall(_driftMs: number): boolean {
   lastStallAt = Date.now()
-  if (!survival) stats.survivalEntries++
-  survival = true
+  if (!isInSurvivalMode) stats.survivalEntries++
+  isInSurvivalMode = true
   return true
 }
 
-/** Whether composing a message of this level is worth the while right now. */
+/** Returns false if composing a message of this level would be wasted time. */
 export function logEnabled(level: LogLevel): boolean {
   if (level === 'error') return true
-  if (survival) return false
-  rollWindow()
+  if (isInSurvivalMode) return false
+  refillBudget()
   return diagTokens > 0 && diagMsUsed < DIAG_MS_BUDGET_PER_SEC
 }
 
 function isSurvivalMode(): boolean {
-  rollWindow()
-  return survival
+  refillBudget()
+  return isInSurvivalMode
 }
 
 function getStats() {
   return {
     ...stats,
-    survival,
+    survival: isInSurvivalMode,
     diagTokens,
     critTokens,
     diagMsUsed: Math.round(diagMsUsed * 100) / 100,
-    repeatKeys: repeats.size,
+    repeatKeys: repeatsByKey.size,
     limits: {
       diagPerSec: DIAG_TOKENS_PER_SEC,
       diagMsPerSec: DIAG_MS_BUDGET_PER_SEC,
@@ -141,10 +144,10 @@ function getStats() {
   }
 }
 
-/** For debugging; the budget holds for the current second only. */
+/** For debugging. A changed budget applies only to the current second. */
 function configure(options: { diagPerSec?: number; exitSurvival?: boolean }) {
   if (options.diagPerSec !== undefined) diagTokens = Math.max(0, Math.trunc(options.diagPerSec))
-  if (options.exitSurvival) survival = false
+  if (options.exitSurvival) isInSurvivalMode = false
   return getStats()
 }
 
@@ -156,7 +159,7 @@ export const governor = {
   isSurvivalMode,
   configure,
   getStats,
-  resetRepeats: () => repeats.clear(),
+  resetRepeats: () => repeatsByKey.clear(),
 }
 
 exposeToConsole({

@@ -1,6 +1,6 @@
 /**
- * The folder of log files: one file a day for each prefix, rolled when it grows large
- * (`app-2026-05-01.log`, then `app-2026-05-01.1.log` and so on, the higher the older).
+ * The folder of log files, with one file per day for each prefix. A full file is renamed from `app-2026-05-01.log` to
+ * `app-2026-05-01.1.log`, and older ones get higher numbers.
  */
 import dayjs from 'dayjs'
 import { platform } from '@/platform'
@@ -13,7 +13,7 @@ const RETENTION_DAYS = 30
 const APPEND_TIMEOUT_MS = 5_000
 
 export interface DateRange {
-  /** As "YYYY-MM-DD", both inclusive; left out or empty means open. */
+  /** "YYYY-MM-DD", both included. The range is open if a day is missing or empty. */
   startDate?: string
   endDate?: string
 }
@@ -25,32 +25,35 @@ interface LogFile {
   roll: number
 }
 
-const day = (daysAgo = 0) => dayjs().subtract(daysAgo, 'day').format('YYYY-MM-DD')
+const getDay = (daysAgo = 0) => dayjs().subtract(daysAgo, 'day').format('YYYY-MM-DD')
 
 export const logPath = (name: string) => `${LOG_DIR}/${name}`
 
 export const logFileName = (prefix: string, roll = 0) =>
-  `${prefix}${day()}${roll ? `.${roll}` : ''}${LOG_EXT}`
+  `${prefix}${getDay()}${roll ? `.${roll}` : ''}${LOG_EXT}`
 
-function parseName(name: string): LogFile | undefined {
+function parseLogFileName(name: string): LogFile | undefined {
   const [, prefix, date, roll] = /^([A-Za-z][\w-]*-)(\d{4}-\d\d-\d\d)(?:\.(\d+))?\.log$/.exec(name) ?? []
   return prefix && date ? { name, prefix, date, roll: Number(roll ?? 0) } : undefined
 }
 
-const utf8 = new TextEncoder()
-export const byteLength = (text: string) => utf8.encode(text).length
+const utf8Encoder = new TextEncoder()
+export const byteLength = (text: string) => utf8Encoder.encode(text).length
 
-/** Ends at the first file that can't be moved: the next one would take its place. */
-async function roll(prefix: string): Promise<void> {
-  const path = (number: number) => logPath(logFileName(prefix, number))
-  await platform.files.remove(path(MAX_ROLLS - 1))
+/**
+ * Renames the day's files to make room for a new one. Stops at the first file that can't be moved, because the next one
+ * would overwrite it.
+ */
+async function shiftOlderFiles(prefix: string): Promise<void> {
+  const getPath = (number: number) => logPath(logFileName(prefix, number))
+  await platform.files.remove(getPath(MAX_ROLLS - 1))
   for (let number = MAX_ROLLS - 2; number >= 0; number--) {
-    const isThere = (await platform.files.size(path(number))) !== undefined
-    if (isThere) await platform.files.move(path(number), path(number + 1))
+    const exists = (await platform.files.size(getPath(number))) !== undefined
+    if (exists) await platform.files.move(getPath(number), getPath(number + 1))
   }
 }
 
-/** Fails when the device doesn't answer, so that one lost answer can't hold up all later lines. */
+/** Fails if the device doesn't respond, so that one lost response doesn't block all later lines. */
 async function withTimeout(work: Promise<void>): Promise<void> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const timeout = new Promise<never>((_, reject) => {
@@ -62,16 +65,18 @@ async function withTimeout(work: Promise<void>): Promise<void> {
 export async function appendToLog(prefix: string, text: string): Promise<void> {
   const path = logPath(logFileName(prefix))
   const size = await platform.files.size(path)
-  // A file that stays where it is must not keep new lines from being written.
-  if (size !== undefined && size + byteLength(text) >= MAX_FILE_SIZE) await roll(prefix).catch(() => {})
+  // If the full file can't be moved, new lines are still appended to it.
+  if (size !== undefined && size + byteLength(text) >= MAX_FILE_SIZE)
+    await shiftOlderFiles(prefix).catch(() => {})
   await withTimeout(platform.files.append(path, text))
 }
 
-/** The texts of one prefix's files: days in order, within a day the newest file first. */
+/** Returns the texts of a prefix's files, ordered by day and with the newest file of each day first. */
 export async function readLogFiles(range: DateRange | number, prefix: string): Promise<string> {
-  const { startDate, endDate }: DateRange = typeof range === 'number' ? { startDate: day(range || 7) } : range
+  const { startDate, endDate }: DateRange =
+    typeof range === 'number' ? { startDate: getDay(range || 7) } : range
   const files = (await platform.files.list(LOG_DIR))
-    .flatMap(({ name }) => parseName(name) ?? [])
+    .flatMap(({ name }) => parseLogFileName(name) ?? [])
     .filter(({ date }) => (!startDate || date >= startDate) && (!endDate || date <= endDate))
     .filter((file) => file.prefix === prefix)
     .sort((a, b) => a.date.localeCompare(b.date) || a.roll - b.roll)
@@ -86,16 +91,16 @@ export async function readLogFiles(range: DateRange | number, prefix: string): P
   return texts.filter(Boolean).join('\n')
 }
 
-async function removeLogs(isUnwanted: (name: string) => boolean): Promise<void> {
+async function deleteMatchingLogs(shouldDelete: (name: string) => boolean): Promise<void> {
   for (const { name } of await platform.files.list(LOG_DIR)) {
-    if (isUnwanted(name)) await platform.files.remove(logPath(name))
+    if (shouldDelete(name)) await platform.files.remove(logPath(name))
   }
 }
 
 export function deleteExpiredLogs(now: number): Promise<void> {
-  const oldest = dayjs(now).subtract(RETENTION_DAYS, 'day').format('YYYY-MM-DD')
-  return removeLogs((name) => (parseName(name)?.date ?? oldest) < oldest)
+  const oldestKeptDay = dayjs(now).subtract(RETENTION_DAYS, 'day').format('YYYY-MM-DD')
+  return deleteMatchingLogs((name) => (parseLogFileName(name)?.date ?? oldestKeptDay) < oldestKeptDay)
 }
 
 export const deleteLogs = (prefixes: readonly string[]) =>
-  removeLogs((name) => prefixes.some((prefix) => name.startsWith(prefix)))
+  deleteMatchingLogs((name) => prefixes.some((prefix) => name.startsWith(prefix)))

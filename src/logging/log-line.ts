@@ -6,12 +6,12 @@ const MAX_LINE_LENGTH = 70_000
 const SHORTENED_LENGTH = 30_000
 const UNSERIALIZABLE = '[Unserializable log payload]'
 
-const timeText = () => {
+const formatCurrentTime = () => {
   const now = dayjs()
   return now.format('YYYY-MM-DD HH:mm:ss.') + String(now.millisecond()).padStart(2, '0')
 }
 
-function messageText(message: unknown): string {
+function toMessageText(message: unknown): string {
   if (typeof message === 'string') return message
   if (message instanceof Error) return `${message.message} ${message.stack ?? ''}`
   try {
@@ -21,29 +21,29 @@ function messageText(message: unknown): string {
   }
 }
 
-const shorten = (value: unknown) => (typeof value === 'string' ? value.slice(0, SHORTENED_LENGTH) : value)
+const shortenText = (value: unknown) => (typeof value === 'string' ? value.slice(0, SHORTENED_LENGTH) : value)
 
 function shortenTexts(extra: unknown): unknown {
   if (!isRecord(extra)) return extra
-  return Object.fromEntries(Object.entries(extra).map(([name, value]) => [name, shorten(value)]))
+  return Object.fromEntries(Object.entries(extra).map(([name, value]) => [name, shortenText(value)]))
 }
 
-/** One line of a log file, as its readers expect it. */
+/** Formats one line of a log file. The keys are those that readers of the logs expect. */
 export function formatLine(level: string, tag: string, message: unknown, extra?: unknown): string {
   const line = {
-    t: timeText(),
+    t: formatCurrentTime(),
     ts: Date.now(),
     l: level,
     tag,
-    msg: maskSecrets(messageText(message)).slice(0, MAX_LINE_LENGTH),
+    msg: maskSecrets(toMessageText(message)).slice(0, MAX_LINE_LENGTH),
   }
   try {
-    const shown = maskSecrets(extra)
-    // Before the masking, which takes out what makes a record unserializable: that it contains itself.
+    const maskedExtra = maskSecrets(extra)
+    // Serializes the unmasked data first, to notice circular references: masking would remove them.
     let text = JSON.stringify({ ...line, extra })
-    if (shown !== extra) text = JSON.stringify({ ...line, extra: shown })
+    if (maskedExtra !== extra) text = JSON.stringify({ ...line, extra: maskedExtra })
     if (text.length > MAX_LINE_LENGTH) {
-      text = JSON.stringify({ ...line, msg: shorten(line.msg), extra: shortenTexts(shown) })
+      text = JSON.stringify({ ...line, msg: shortenText(line.msg), extra: shortenTexts(maskedExtra) })
     }
     return `${text}\n`
   } catch {
@@ -51,7 +51,7 @@ export function formatLine(level: string, tag: string, message: unknown, extra?:
   }
 }
 
-/** For a line that its caller has formed; masked as a value, so that it stays the JSON it is. */
+/** Masks secrets in a line that the caller has formatted. Parses the line first, so that it stays valid JSON. */
 export function maskLine(text: string): string {
   try {
     return JSON.stringify(maskSecrets(JSON.parse(text)))
@@ -60,6 +60,6 @@ export function maskLine(text: string): string {
   }
 }
 
-/** Stands at the end of a batch that had to be cut. */
+/** Returns the line that ends a truncated batch. */
 export const buildTruncationNote = (maxBytes: number) =>
-  `${JSON.stringify({ t: timeText(), l: 'WARN', tag: 'FileLogger', msg: `[本批次日志超过 ${maxBytes} 字节已截断]` })}\n`
+  `${JSON.stringify({ t: formatCurrentTime(), l: 'WARN', tag: 'FileLogger', msg: `[本批次日志超过 ${maxBytes} 字节已截断]` })}\n`

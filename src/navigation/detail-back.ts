@@ -1,12 +1,13 @@
 import { type PageHooks, platform } from '@/platform'
 import { goBack } from './router'
 
-/** Goes back from a resident's record; the list below loads again. */
+/** Goes back from a resident's record and reloads the lists. */
 export const navigateBackFromDetailPage = (): Promise<void> => goBack({ needRefresh: true })
 
 /**
- * The back key on a record page closes an open popup first, then goes back. For
- * `usePage({ backPress: detailBackPressHadle })`; a page with popups of its own passes what closes the first one.
+ * Handles the back key on a record page: closes an open popup first, otherwise goes back. Used as `usePage({ backPress:
+ * detailBackPressHadle })`. Pages with popups of their own also pass a function that closes the first one and returns
+ * whether there was one.
  */
 export function detailBackPressHadle(
   from: Parameters<NonNullable<PageHooks['backPress']>>[0],

@@ -1,6 +1,6 @@
 /**
- * Whose record is open. A page says whom it shows, and says it again when that changes; the header, its menus and
- * the titles read it from here and so follow every move.
+ * Knows which resident's record each open page shows. Pages report it when they open a record or switch to another one.
+ * The header, its menus and the titles follow.
  */
 import { shallowReactive } from 'vue'
 import { isSameIdNumber } from '@/common/id-card'
@@ -10,37 +10,37 @@ import { getDetailTitle } from './detail-title'
 import { isTopPage } from './page'
 import { findPage } from './registry'
 
-interface Shown {
+interface ShownRecord {
   certNum?: string
-  /** What is done with the record: "edit", "create". What the page was opened for, when left out. */
+  /** What the doctor does with the record: "edit" or "create". By default, the `type` with which the page was opened. */
   type?: string
-  /** For a page that belongs to no module of its own: the one that the doctor came from. */
+  /** The module from which the doctor came. Only for pages that don't belong to a module. */
   moduleId?: string
 }
 
 export interface OpenRecord {
   page: OpenPage
-  /** Empty while the record is nobody's. */
+  /** Empty while the record has no resident. */
   certNum: string
   detailTitle: string
-  /** The module whose menu the header offers. */
+  /** The module whose menu the header shows. */
   moduleId: string
 }
 
-/** By the page's key on the stack: the same page may be open for two residents at once. */
-const shownBy = shallowReactive(new Map<OpenPage['key'], Shown>())
+/** By page key, because the same page may be open for two residents. */
+const shownRecordByPage = shallowReactive(new Map<OpenPage['key'], ShownRecord>())
 
-let latestResident = ''
+let lastShownIdNumber = ''
 
-function say(key: OpenPage['key'], shown: Shown): void {
-  shownBy.set(key, { ...shownBy.get(key), ...shown })
-  latestResident = shownBy.get(key)?.certNum ?? ''
+function updateShownRecord(key: OpenPage['key'], changes: ShownRecord): void {
+  shownRecordByPage.set(key, { ...shownRecordByPage.get(key), ...changes })
+  lastShownIdNumber = shownRecordByPage.get(key)?.certNum ?? ''
 }
 
-/** Whose record was open last; it is told once, to the list that the doctor comes back to. */
+/** Returns the ID number of the last shown resident, but only once, for the list to which the doctor returns. */
 export function takeLatestResident(): string {
-  const certNum = latestResident
-  latestResident = ''
+  const certNum = lastShownIdNumber
+  lastShownIdNumber = ''
   return certNum
 }
 
@@ -48,49 +48,58 @@ export function setShownResident(
   { key }: Pick<OpenPage, 'key'>,
   { certNumId, type }: { certNumId: string; type?: 'edit' | 'create' },
 ): void {
-  say(key, { certNum: certNumId, type })
+  updateShownRecord(key, { certNum: certNumId, type })
 }
 
-/** On behalf of a page that has just been opened and hasn't read its record yet. What it said itself holds. */
-export function announceOpenRecord({ key }: OpenPage, shown: Pick<Shown, 'certNum' | 'moduleId'>): void {
-  const open = new Set(platform.navigation.pages().map((page) => page.key))
-  for (const known of shownBy.keys()) if (!open.has(known)) shownBy.delete(known)
-  say(key, { ...shown, ...shownBy.get(key) })
+/**
+ * Reports the record of a page that was just opened and hasn't loaded it yet. Anything that the page has reported itself
+ * takes precedence.
+ */
+export function announceOpenRecord(
+  { key }: OpenPage,
+  shownRecord: Pick<ShownRecord, 'certNum' | 'moduleId'>,
+): void {
+  const openPageKeys = new Set(platform.navigation.pages().map((page) => page.key))
+  for (const pageKey of shownRecordByPage.keys())
+    if (!openPageKeys.has(pageKey)) shownRecordByPage.delete(pageKey)
+  updateShownRecord(key, { ...shownRecord, ...shownRecordByPage.get(key) })
 }
 
-/** The record on top. Pages that the doctor only looks into, like the settings, don't close what is below them. */
+/** Returns the topmost open record. Ignores pages that are opened above it and keep its menu, such as the settings. */
 export function getOpenRecord(): OpenRecord | undefined {
   const page = platform.navigation.pages().findLast(({ route }) => !findPage(route)?.keepsMenu)
-  const shown = page && shownBy.get(page.key)
-  if (!shown) return undefined
+  const shownRecord = page && shownRecordByPage.get(page.key)
+  if (!shownRecord) return undefined
   return {
     page,
-    certNum: shown.certNum ?? '',
-    detailTitle: getDetailTitle(page.route, { type: shown.type ?? String(page.query.type ?? '') }),
-    moduleId: findPage(page.route)?.module ?? shown.moduleId ?? MODULE_IDS.followUps,
+    certNum: shownRecord.certNum ?? '',
+    detailTitle: getDetailTitle(page.route, { type: shownRecord.type ?? String(page.query.type ?? '') }),
+    moduleId: findPage(page.route)?.module ?? shownRecord.moduleId ?? MODULE_IDS.followUps,
   }
 }
 
-/** For the browser's tab; a page may also be opened with a title of its own. */
-export function pageTitle(): string {
-  const top = platform.navigation.pages().at(-1)
-  if (!top) return ''
+/** Returns the title for the browser's tab. Pages can also be opened with a `title` of their own. */
+export function getPageTitle(): string {
+  const topPage = platform.navigation.pages().at(-1)
+  if (!topPage) return ''
   const record = getOpenRecord()
-  const detailTitle = record?.page.key === top.key && record.detailTitle
-  return detailTitle || findPage(top.route)?.title || String(top.query.title ?? '')
+  const detailTitle = record?.page.key === topPage.key && record.detailTitle
+  return detailTitle || findPage(topPage.route)?.title || String(topPage.query.title ?? '')
 }
 
-/** Goes back to a page that is still open. False when it isn't on top then, because the doctor stays above it. */
+/** Goes back to a page that is still open. Returns false if the doctor decides to stay on a page above it. */
 export async function returnToPage({ key }: OpenPage): Promise<boolean> {
   const { navigation } = platform
   const pages = navigation.pages()
-  const above = pages.length - 1 - pages.findIndex((page) => page.key === key)
-  if (above > 0 && above < pages.length) await navigation.back(above)
+  const pagesAbove = pages.length - 1 - pages.findIndex((page) => page.key === key)
+  if (pagesAbove > 0 && pagesAbove < pages.length) await navigation.back(pagesAbove)
   return isTopPage({ key })
 }
 
-/** The page of this address that is open for this resident. */
+/** Returns the open page with this route and this resident. */
 export const findOpenPage = (route: string, certNum: string): OpenPage | undefined =>
   platform.navigation
     .pages()
-    .findLast((page) => page.route === route && isSameIdNumber(shownBy.get(page.key)?.certNum, certNum))
+    .findLast(
+      (page) => page.route === route && isSameIdNumber(shownRecordByPage.get(page.key)?.certNum, certNum),
+    )

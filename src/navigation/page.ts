@@ -4,7 +4,7 @@ import type { StackedPage } from '@/platform/browser/navigation'
 
 export const stackedPageKey: InjectionKey<StackedPage> = Symbol('page')
 
-/** For a page's own component: what it was opened with, and its hooks on the page stack. */
+/** Registers the hooks of a page's component, and returns how the page was opened. */
 export function usePage(hooks: PageHooks = {}): OpenPage {
   const page = inject(stackedPageKey)
   if (!page) throw new Error('usePage works only inside a page of the stack')
@@ -12,6 +12,6 @@ export function usePage(hooks: PageHooks = {}): OpenPage {
   return { key: page.key, route: page.route, query: page.query }
 }
 
-/** Whether the doctor looks at the page: those below stay open, and keep listening. */
+/** Returns whether the doctor sees the page. Pages below the top one stay alive and still receive events. */
 export const isTopPage = ({ key }: Pick<OpenPage, 'key'>): boolean =>
   platform.navigation.pages().at(-1)?.key === key

@@ -1,6 +1,6 @@
 /**
- * Every page of the application, one entry each. The table itself stands in `src/app/pages.ts` and is put in
- * here at start-up, so that services can ask about a page without depending on it.
+ * The registry of all pages. `src/app/pages.ts` fills it at the start, so that services can look up pages without
+ * importing them.
  */
 import type { PageLoader } from '@/platform'
 import { normalizePagePath } from '@/platform/address'
@@ -8,13 +8,12 @@ import { normalizePagePath } from '@/platform/address'
 export const HOME_PAGE = '/pages/index/index'
 export const LOGIN_PAGE = '/pages/login/login'
 export const SETTINGS_PAGE = '/pages/system/set/index'
-/** Shows an outside web page. */
+/** Shows an external web page. */
 export const WEB_VIEW_PAGE = '/pages/system/webview/index'
-/** For whoever tries a spirometer; opened from the tools in the header. */
+/** Tests a spirometer. Opened from the debug tools in the header. */
 export const SPIROMETER_TEST_PAGE = '/pages/demo/fang/copdBleTest'
-/** Where a hunt for leaks begins. */
+/** An empty page on which the search for memory leaks starts. */
 export const BLANK_PAGE = '/pages/demo/debug/blank-leak-probe'
-/** Says that a page is missing. */
 export const NOT_FOUND_PAGE = '/pages/error/404'
 
 export interface PageEntry {
@@ -24,25 +23,25 @@ export interface PageEntry {
   load: PageLoader
   /** Going back from here leaves the application. */
   entry?: true
-  /** Pages have the header at their top unless this is false. */
+  /** False hides the header. */
   header?: false
-  /** Looked into above another page, whose menu stays. */
+  /** Opened above another page, whose menu stays visible. */
   keepsMenu?: true
-  /** The menu module that a resident's record page belongs to. */
+  /** The menu module to which a page with a resident's record belongs. */
   module?: string
-  /** What the header calls the page when it shows one resident's record. */
+  /** The header's title for a page that shows a resident's record. */
   detailTitle?: string
-  /** The page can save itself when the doctor moves on to another of the resident's records. */
+  /** The page can save itself when the doctor switches to another record of the resident. */
   savesOnSwitch?: true
 }
 
-const pages = new Map<string, PageEntry>()
+const pageByPath = new Map<string, PageEntry>()
 
 export function registerPages(entries: readonly PageEntry[]): void {
-  for (const entry of entries) pages.set(entry.path, entry)
+  for (const entry of entries) pageByPath.set(entry.path, entry)
 }
 
-/** Takes an address with or without a leading slash, with or without a query. */
+/** Accepts addresses with or without a leading slash and a query. */
 export function findPage(address: string): PageEntry | undefined {
-  return pages.get(`/${normalizePagePath(address)}`)
+  return pageByPath.get(`/${normalizePagePath(address)}`)
 }

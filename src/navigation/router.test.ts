@@ -11,35 +11,35 @@ const FAMILY = 'pages/demo/fang/familyInfo'
 vi.spyOn(console, 'warn').mockImplementation(() => {})
 beforeEach(() => void installTestPlatform())
 
-async function stackUp(...routes: string[]) {
+async function openPages(...routes: string[]) {
   for (const route of routes) await platform.navigation.open(`/${route}`)
 }
-const routes = () =>
+const getOpenPageNames = () =>
   platform.navigation
     .pages()
     .map(({ route }) => route.split('/').at(-1))
     .join(' ')
 
 it.each([
-  ['goes back to the open list', ['home', LIST.slice(1), 'info'], 'navigateTo', 'home recordList'],
-  ['opens it on top', ['home', 'info', 'family'], 'navigateTo', 'home info family recordList'],
-  ['stays on the page on top', ['home', LIST.slice(1)], 'navigateTo', 'home recordList'],
-  ['clears a high stack', ['a', 'b', 'c', 'd', 'e'], 'navigateTo', 'recordList'],
-  ['replaces when told to', [LIST.slice(1), 'info'], 'redirectTo', 'recordList recordList'],
-] as const)('a list page %s', async (_what, open, mode, expected) => {
-  await stackUp(...open)
+  ['goes back to it if it is still open', ['home', LIST.slice(1), 'info'], 'navigateTo', 'home recordList'],
+  ['puts it on top of other pages', ['home', 'info', 'family'], 'navigateTo', 'home info family recordList'],
+  ['does nothing if it is already on top', ['home', LIST.slice(1)], 'navigateTo', 'home recordList'],
+  ['closes all pages if five are open', ['a', 'b', 'c', 'd', 'e'], 'navigateTo', 'recordList'],
+  ['replaces the top page on request', [LIST.slice(1), 'info'], 'redirectTo', 'recordList recordList'],
+] as const)('opening a list page %s', async (_what, open, mode, expected) => {
+  await openPages(...open)
   await toLevel1(`${LIST}?type=nav`, mode)
-  expect(routes()).toBe(expected)
+  expect(getOpenPageNames()).toBe(expected)
 })
 
 it('replaces the top page instead of opening a tenth one', async () => {
   expect([installNavigateToHardCap(), installNavigateToHardCap()]).toEqual([true, false])
-  await stackUp(...'abcdefghi')
+  await openPages(...'abcdefghi')
   await platform.navigation.open('/j', { item: 1 })
-  expect(routes()).toBe('a b c d e f g h j')
+  expect(getOpenPageNames()).toBe('a b c d e f g h j')
   expect(platform.navigation.pages().at(-1)?.query).toEqual({ item: 1 })
   await platform.navigation.open('/j')
-  expect(routes()).toBe('a b c d e f g h j j')
+  expect(getOpenPageNames()).toBe('a b c d e f g h j j')
 })
 
 it.each([
@@ -49,12 +49,12 @@ it.each([
   [['home', 'info', FAMILY], 1, 'home info'],
 ])('going back from %j by %i leaves %s', async (open, delta, expected) => {
   installRelaunchBack()
-  await stackUp(...open)
+  await openPages(...open)
   await platform.navigation.back(delta)
-  expect(routes()).toBe(expected)
+  expect(getOpenPageNames()).toBe(expected)
 })
 
-it('shows the missing-page page for an address that no page has, and leaves other failures to the caller', async () => {
+it('shows the error page for an unknown address, and passes other errors on to the caller', async () => {
   const { open } = platform.navigation
   platform.navigation.open = async (address, params) => {
     if (address === '/gone') throw new Error('page "/gone" is not found')
@@ -69,10 +69,10 @@ it('shows the missing-page page for an address that no page has, and leaves othe
   await expect(platform.navigation.open('/broken')).rejects.toThrow('no network')
 })
 
-it('has the lists load again after going back', async () => {
+it('reloads the lists after going back, if requested', async () => {
   const refresh = vi.fn()
   platform.events.on('refresh', refresh)
-  await stackUp('home', 'info')
+  await openPages('home', 'info')
   await goBack()
   expect(refresh).not.toHaveBeenCalled()
   await goBack({ needRefresh: true })

@@ -1,4 +1,4 @@
-/** Ways between pages. A list page that is still open is gone back to, so that lists don't pile up. */
+/** Moves between pages. Goes back to a list page that is still open, so that lists don't pile up. */
 import { errorText } from '@/common/errors'
 import { type PageQuery, platform } from '@/platform'
 import { normalizePagePath } from '@/platform/address'
@@ -6,44 +6,44 @@ import { HOME_PAGE } from './registry'
 
 const MAX_PAGE_STACK = 5
 
-/** On top of the open pages, in place of the top one, or in place of all. */
+/** Opens a page on top of the others, instead of the top one, or instead of all. */
 export type OpeningMode = 'navigateTo' | 'redirectTo' | 'reLaunch'
 
-const openers: Record<OpeningMode, (address: string, params?: PageQuery) => Promise<void>> = {
+const openPageByMode: Record<OpeningMode, (address: string, params?: PageQuery) => Promise<void>> = {
   navigateTo: (address, params) => platform.navigation.open(address, params),
   redirectTo: (address, params) => platform.navigation.replace(address, params),
   reLaunch: (address, params) => platform.navigation.relaunch(address, params),
 }
 
-/** Opens a list page. */
+/** Opens a list page, or goes back to it if it is still open. */
 export async function toLevel1(
   address: string,
   mode: OpeningMode = 'navigateTo',
   params?: PageQuery,
 ): Promise<void> {
   if (!address) return
-  if (mode !== 'navigateTo') return openers[mode](address, params)
+  if (mode !== 'navigateTo') return openPageByMode[mode](address, params)
 
   const target = normalizePagePath(address)
   const routes = platform.navigation.pages().map(({ route }) => route)
   if (routes.at(-1) === target) return
-  const open = routes.indexOf(target)
-  if (open >= 0) return platform.navigation.back(routes.length - 1 - open)
-  if (routes.length < MAX_PAGE_STACK) return openers.navigateTo(address, params)
+  const openPageIndex = routes.indexOf(target)
+  if (openPageIndex >= 0) return platform.navigation.back(routes.length - 1 - openPageIndex)
+  if (routes.length < MAX_PAGE_STACK) return openPageByMode.navigateTo(address, params)
   console.warn(`已打开 ${routes.length} 个页面，清空后再打开 ${target}`)
-  return openers.reLaunch(address, params)
+  return openPageByMode.reLaunch(address, params)
 }
 
-/** Opens a page above a list. */
+/** Opens any other page, by default on top of the current one. */
 export async function toLevel2(
   address: string,
   mode: OpeningMode = 'navigateTo',
   params?: PageQuery,
 ): Promise<void> {
-  if (address) await openers[mode](address, params)
+  if (address) await openPageByMode[mode](address, params)
 }
 
-/** Lists load again when `needRefresh` is set, whether or not there was a page to go back to. */
+/** Goes back one page. `needRefresh` reloads the lists, even if there was no page to go back to. */
 export async function goBack({ needRefresh = false } = {}): Promise<void> {
   try {
     await platform.navigation.back()
@@ -53,4 +53,4 @@ export async function goBack({ needRefresh = false } = {}): Promise<void> {
   if (needRefresh) platform.events.emit('refresh', { refresh: true })
 }
 
-export const goHome = (): Promise<void> => openers.reLaunch(HOME_PAGE)
+export const goHome = (): Promise<void> => openPageByMode.reLaunch(HOME_PAGE)

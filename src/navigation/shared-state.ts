@@ -1,19 +1,19 @@
-/** What pages, header and home page tell each other while the application runs. */
+/** State that the pages, the header and the home page share. */
 import { shallowReactive } from 'vue'
 import type { MenuEntry, MenuModule } from '@/store/menu'
 
-/** An archive or a follow-up, from which a check-up begins. */
+/** The archive or the visit from which a new check-up is created. */
 export interface HandedOverRecord {
   type: 'profile' | 'suifang'
   data: Record<string, unknown>
 }
 
 interface NavigationState {
-  /** The home page's cards, as far as the account may open them. */
+  /** The home page's modules that the account may open. */
   navMenuList: readonly MenuModule[]
-  /** Handed to a check-up page just before it is opened. */
+  /** Set just before a check-up page is opened, which reads it. */
   navData?: HandedOverRecord
-  /** Where the doctor goes once the open record is saved. */
+  /** Opened after the current record is saved. */
   pendingSwitchAfterSave?: { item: MenuEntry; curPageActive: string }
 }
 

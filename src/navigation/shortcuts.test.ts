@@ -39,45 +39,45 @@ beforeEach(async () => {
   await platform.navigation.open(LIST)
 })
 
-const top = () => platform.navigation.pages().at(-1)!
-const header = () => {
+const getTopPage = () => platform.navigation.pages().at(-1)!
+const getHeader = () => {
   const { certNum, detailTitle } = getOpenRecord() ?? {}
   return certNum === undefined ? undefined : [certNum, detailTitle]
 }
 
-it('shows the resident whose record is on top, also when two have the same page open', async () => {
+it('shows the resident of the top page, even if the same page is open for two residents', async () => {
   await $goLevel2(`${ARCHIVE}?type=edit&item={"a":"&type=add"}`, 'A')
-  expect(header()).toEqual(['A', '编辑个人档案详情'])
+  expect(getHeader()).toEqual(['A', '编辑个人档案详情'])
   await $goLevel2(ARCHIVE, 'B', 'navigateTo', { type: 'create' })
-  expect(header()).toEqual(['B', '新建个人档案详情'])
+  expect(getHeader()).toEqual(['B', '新建个人档案详情'])
   await platform.navigation.open(SETTINGS_PAGE)
-  expect(header()).toEqual(['B', '新建个人档案详情'])
+  expect(getHeader()).toEqual(['B', '新建个人档案详情'])
   await platform.navigation.back(2)
-  expect(header()).toEqual(['A', '编辑个人档案详情'])
+  expect(getHeader()).toEqual(['A', '编辑个人档案详情'])
   await $goBack()
-  expect(header()).toBeUndefined()
+  expect(getHeader()).toBeUndefined()
 })
 
-it('follows what the page says of itself, also when that came before its opener had its turn', async () => {
+it('shows the resident that a page reports itself, even if it does so before it is completely open', async () => {
   const { open } = platform.navigation
   platform.navigation.open = async (address, params) => {
     await open(address, params)
-    setShownResident(top(), { certNumId: 'B' })
+    setShownResident(getTopPage(), { certNumId: 'B' })
   }
   await $goLevel2('/pages/visit', 'A', 'navigateTo', { type: 'create' })
-  expect(header()).toEqual(['B', '新建高血压随访'])
-  setShownResident(top(), { certNumId: 'C', type: 'edit' })
-  expect(header()).toEqual(['C', '编辑高血压随访'])
+  expect(getHeader()).toEqual(['B', '新建高血压随访'])
+  setShownResident(getTopPage(), { certNumId: 'C', type: 'edit' })
+  expect(getHeader()).toEqual(['C', '编辑高血压随访'])
 })
 
-it('stays with the open record when the next one fails to open', async () => {
+it('keeps showing the open record if the next one fails to open', async () => {
   await $goLevel2('/pages/visit', 'A')
   platform.navigation.replace = () => Promise.reject(new Error('no network'))
   await expect($goLevel2('/pages/visit', 'B', 'redirectTo')).rejects.toThrow('no network')
-  expect(header()).toEqual(['A', '高血压随访'])
+  expect(getHeader()).toEqual(['A', '高血压随访'])
 })
 
-it('keeps the module that the doctor came from on a page that belongs to none', async () => {
+it('keeps the menu of the previous module on a page without a module', async () => {
   await $goLevel2(ARCHIVE, 'A')
   expect(getOpenRecord()?.moduleId).toBe('/followvisit')
   await $goLevel2(FAMILY, 'A')
@@ -85,14 +85,14 @@ it('keeps the module that the doctor came from on a page that belongs to none', 
   expect(getOpenRecord()?.moduleId).toBe('/householdsign')
 })
 
-it('leaves the resident for a list', async () => {
+it('shows no resident after a list is opened', async () => {
   await $goLevel2(ARCHIVE, 'A')
   await $goLevel1(`${VISITS}?a=1`)
-  expect([header(), useAppStore().pageActive]).toEqual([undefined, '2'])
+  expect([getHeader(), useAppStore().pageActive]).toEqual([undefined, '2'])
   expect(platform.navigation.pages()).toHaveLength(1)
 })
 
-it('opens a page of a module with its menu, and says when there is none', async () => {
+it('opens a page with the menu of its module, and reports a missing menu', async () => {
   useAppStore().clearActiveMenuList()
   await $goto({ id: '/jktj', type: '1' })
   await $goto({ id: '/followvisit', type: '9' })
@@ -105,17 +105,17 @@ it('opens a page of a module with its menu, and says when there is none', async 
   expect(platform.navigation.pages()).toMatchObject([{ route: VISITS.slice(1), query: params }])
 })
 
-it('closes a popup, then goes back, one thing a press', async () => {
+it('closes a popup with the first press of the back key, and goes back with the next', async () => {
   const refresh = vi.fn()
   platform.events.on('refresh', refresh)
   expect(detailBackPressHadle('backbutton')).toBe(false)
 
   await $goLevel2(ARCHIVE, 'A')
-  const depth = () => platform.navigation.pages().length
+  const getStackDepth = () => platform.navigation.pages().length
   expect(detailBackPressHadle('navigateBack')).toBe(false)
   expect(detailBackPressHadle('backbutton', () => true)).toBe(true)
-  expect(depth()).toBe(2)
+  expect(getStackDepth()).toBe(2)
   expect(detailBackPressHadle('backbutton', () => false)).toBe(true)
   await vi.waitFor(() => expect(refresh).toHaveBeenCalledWith({ refresh: true }))
-  expect(depth()).toBe(1)
+  expect(getStackDepth()).toBe(1)
 })

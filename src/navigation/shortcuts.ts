@@ -1,4 +1,4 @@
-/** How pages lead to other pages: the move itself, and the menu that goes with it. */
+/** Opens pages, and updates the menu and the header's resident accordingly. */
 import { $toast } from '@/common/toast'
 import { type PageQuery, platform } from '@/platform'
 import { normalizePagePath } from '@/platform/address'
@@ -7,10 +7,10 @@ import { announceOpenRecord, getOpenRecord } from './open-record'
 import { goBack, type OpeningMode, toLevel1, toLevel2 } from './router'
 import { navigationState } from './shared-state'
 
-/** False when the doctor has stayed, or the page is missing. */
-const isOnTop = (url: string) => platform.navigation.pages().at(-1)?.route === normalizePagePath(url)
+/** Returns false if the doctor has stayed on another page, or if the page doesn't exist. */
+const isOpenOnTop = (url: string) => platform.navigation.pages().at(-1)?.route === normalizePagePath(url)
 
-/** Opens a list page and leaves the resident. */
+/** Opens a list page and selects its menu entry. */
 export async function $goLevel1(
   url: string,
   type: OpeningMode = 'reLaunch',
@@ -19,10 +19,10 @@ export async function $goLevel1(
   await toLevel1(url, type, params)
   const app = useAppStore()
   const entry = app.moudleMenu.findLast((item) => normalizePagePath(item.url) === normalizePagePath(url))
-  if (entry && isOnTop(url)) app.setPageActive(entry.type)
+  if (entry && isOpenOnTop(url)) app.setPageActive(entry.type)
 }
 
-/** Opens a record page of the resident with this ID number. */
+/** Opens a page with a record of the resident with this ID number. */
 export async function $goLevel2(
   url: string,
   certNumId = '',
@@ -30,14 +30,14 @@ export async function $goLevel2(
   params?: PageQuery,
 ): Promise<void> {
   const moduleId = getOpenRecord()?.moduleId
-  const before = platform.navigation.pages().at(-1)
+  const previousPage = platform.navigation.pages().at(-1)
   await toLevel2(url, type, params)
   const page = platform.navigation.pages().at(-1)
-  if (page && page.key !== before?.key && isOnTop(url))
+  if (page && page.key !== previousPage?.key && isOpenOnTop(url))
     announceOpenRecord(page, { certNum: certNumId, moduleId })
 }
 
-/** Opens a list page of one of the home page's modules, with that module's menu. */
+/** Opens a list page of one of the home page's modules, and shows the module's menu. */
 export async function $goto(
   menu: { id: string; type: string },
   params?: PageQuery,
@@ -47,7 +47,7 @@ export async function $goto(
   const entry = pageList?.findLast(({ type }) => type === menu.type)
   if (!pageList || !entry) return $toast('没有找到这个菜单')
   await toLevel1(entry.url, toType, params)
-  if (!isOnTop(entry.url)) return
+  if (!isOpenOnTop(entry.url)) return
   const app = useAppStore()
   app.setActiveMenuList(pageList)
   app.setPageActive(entry.type)

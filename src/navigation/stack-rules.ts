@@ -1,4 +1,4 @@
-/** Rules that hold for every move between pages, whoever asks for it. */
+/** Rules that apply to every page change, because they wrap the platform's navigation. */
 import { errorText } from '@/common/errors'
 import { type NavigationService, platform } from '@/platform'
 import { normalizePagePath } from '@/platform/address'
@@ -10,12 +10,12 @@ const NAV_STACK_HARD_LIMIT = 9
 
 const { household } = recordKinds
 
-/** Going back from the first page to the second builds the second anew, unless the first was opened for one errand. */
+/** Going back from the first page to the second reloads the second one, unless the first was opened with `keepsList`. */
 const RELAUNCH_BACK_PAIRS: Readonly<Record<string, string>> = {
   [household.page]: household.list,
 }
 
-/** Every open page stays in memory: once there are many, a further one takes the place of the top one. */
+/** Replaces the top page if too many are open, because each open page stays in memory. */
 const replaceAboveLimit: MethodWrapper<NavigationService['open']> = async (open, address, params) => {
   const { navigation } = platform
   const pages = navigation.pages()
@@ -26,14 +26,14 @@ const replaceAboveLimit: MethodWrapper<NavigationService['open']> = async (open,
   return navigation.replace(address, params)
 }
 
-const buildAnew: MethodWrapper<NavigationService['back']> = async (back, delta = 1) => {
+const reopenListPage: MethodWrapper<NavigationService['back']> = async (back, delta = 1) => {
   const { navigation } = platform
   const [below, top] = navigation.pages().slice(-2)
   const target = delta === 1 && top && !top.query.keepsList && RELAUNCH_BACK_PAIRS[`/${top.route}`]
   return target && target === `/${below?.route}` ? navigation.relaunch(target) : back(delta)
 }
 
-/** An address that no page has ends on a page that says so. Other failures are for the caller. */
+/** Shows the error page for an unknown address. Other errors are passed on to the caller. */
 const showMissingPage: MethodWrapper<NavigationService['open']> = async (open, address, params) => {
   try {
     await open(address, params)
@@ -44,12 +44,12 @@ const showMissingPage: MethodWrapper<NavigationService['open']> = async (open, a
   }
 }
 
-/** False when the rule holds already, as with the next ones. */
+/** Returns false if the rule is already installed. The next two functions do the same. */
 export const installNavigateToHardCap = (): boolean =>
   wrapMethod(platform.navigation, 'open', replaceAboveLimit) !== undefined
 
 export const installRelaunchBack = (): boolean =>
-  wrapMethod(platform.navigation, 'back', buildAnew) !== undefined
+  wrapMethod(platform.navigation, 'back', reopenListPage) !== undefined
 
 export const initInterceptor = (): boolean =>
   wrapMethod(platform.navigation, 'open', showMissingPage) !== undefined

@@ -12,15 +12,15 @@ beforeEach(() => {
   installRelaunchBack()
 })
 
-const routes = () =>
+const getOpenRoutes = () =>
   platform.navigation
     .pages()
     .map(({ route }) => route)
     .join(' ')
 
-/** Opens pages; those in capitals have unsaved changes. */
+/** Opens pages. Those with names in capitals have unsaved changes. */
 async function openPages(names: string, save = async () => true) {
-  const dropped: string[] = []
+  const droppedRoutes: string[] = []
   for (const route of names.split(' ')) {
     await platform.navigation.open(`/${route}`)
     let isChanged = route === route.toUpperCase()
@@ -32,12 +32,12 @@ async function openPages(names: string, save = async () => true) {
         return saved
       },
       dropChanges: () => {
-        dropped.push(route)
+        droppedRoutes.push(route)
         isChanged = false
       },
     })
   }
-  return dropped
+  return droppedRoutes
 }
 
 const { replace, relaunch, back } = {
@@ -49,50 +49,50 @@ const { replace, relaunch, back } = {
 it.each<[what: string, open: string, move: () => Promise<void>, answers: string[], end: string]>([
   ['closes only unchanged pages', 'home LIST a', replace, [], 'home LIST next'],
   ['closes a changed page', 'home A', back(), ['cancel'], 'home A'],
-  ['closes several', 'home A B', relaunch, ['secondary', 'primary'], 'next'],
-  ['closes a changed page that others cover', 'home A settings', relaunch, ['cancel'], 'home A'],
-  ['goes back over it', 'home list A settings', back(3), ['secondary'], 'home'],
-])('a move that %s (%s) asks %j and ends on "%s"', async (_what, open, move, answers, end) => {
+  ['closes several changed pages', 'home A B', relaunch, ['secondary', 'primary'], 'next'],
+  ['closes a changed page below the top one', 'home A settings', relaunch, ['cancel'], 'home A'],
+  ['goes back past a changed page', 'home list A settings', back(3), ['secondary'], 'home'],
+])('asks only about unsaved changes when a move %s', async (_what, open, move, answers, end) => {
   await openPages(open)
   feedback.answers = [...answers]
   await move()
-  expect([routes(), feedback.questions.length]).toEqual([end, answers.length])
+  expect([getOpenRoutes(), feedback.questions.length]).toEqual([end, answers.length])
 })
 
-it("stays when saving fails, and doesn't ask again about what was dropped", async () => {
-  const dropped = await openPages('home A', async () => false)
+it("stays if saving fails, and doesn't ask again about discarded changes", async () => {
+  const droppedRoutes = await openPages('home A', async () => false)
   feedback.answers = ['primary', 'secondary']
   expect(await confirmLeaving()).toBe(false)
   expect(await confirmLeaving()).toBe(true)
   await relaunch()
-  expect([routes(), feedback.questions.length, dropped]).toEqual(['next', 2, ['A']])
+  expect([getOpenRoutes(), feedback.questions.length, droppedRoutes]).toEqual(['next', 2, ['A']])
 })
 
-it('moves at once when there is nothing to ask', async () => {
+it('moves at once if there is nothing to ask', async () => {
   await openPages('home a')
-  const started = vi.spyOn(platform.navigation, 'open')
+  const openSpy = vi.spyOn(platform.navigation, 'open')
   void replace()
   void platform.navigation.open('/after')
-  await vi.waitFor(() => expect(started).toHaveBeenCalled())
-  expect(routes()).toBe('home next after')
+  await vi.waitFor(() => expect(openSpy).toHaveBeenCalled())
+  expect(getOpenRoutes()).toBe('home next after')
 })
 
-it('leaves it to the popups above a page to ask first, the topmost before the others', async () => {
+it('asks about the popups of a page first, starting with the topmost', async () => {
   await openPages('home A')
-  const asked: string[] = []
-  let stays = true
-  const stop = ['contract', 'services'].map((name) =>
+  const askedPopups: string[] = []
+  let doctorStays = true
+  const removeGuards = ['contract', 'services'].map((name) =>
     guardPopup(platform.navigation.pages().at(-1)!, {
       name,
       hasUnsavedChanges: () => true,
       read: () => '',
-      leave: async () => asked.push(name) > 0 && !stays,
+      leave: async () => askedPopups.push(name) > 0 && !doctorStays,
     }),
   )
-  expect([await confirmLeaving(), asked]).toEqual([false, ['services']])
-  stays = false
+  expect([await confirmLeaving(), askedPopups]).toEqual([false, ['services']])
+  doctorStays = false
   feedback.answers = ['secondary']
-  expect([await confirmLeaving(), asked]).toEqual([true, ['services', 'services', 'contract']])
+  expect([await confirmLeaving(), askedPopups]).toEqual([true, ['services', 'services', 'contract']])
   expect(feedback.questions).toHaveLength(1)
-  for (const end of stop) end()
+  for (const end of removeGuards) end()
 })

@@ -1,6 +1,6 @@
 /**
- * A page with a form guards its unsaved changes for as long as it is open. No move closes it over them without a
- * question, whoever asks for the move; who has asked already saves or drops the changes first.
+ * Protects the unsaved changes of open pages: any navigation that would close such a page asks the doctor first. Code
+ * that has already asked saves or drops the changes before it navigates.
  */
 import { type NavigationService, type OpenPage, platform } from '@/platform'
 import { type MethodWrapper, wrapMethod } from '@/platform/wrap'
@@ -8,108 +8,113 @@ import { askUnsavedChanges } from './choices'
 import { returnToPage } from './open-record'
 
 export interface UnsavedChangesGuard {
-  /** What has the changes, when it isn't the page itself. */
+  /** Names the form with the changes, if it isn't the page itself. */
   subject?(): string | undefined
   hasUnsavedChanges(): boolean
-  /** False when something keeps the page from it, and the doctor has been told what. */
+  /** Returns false if the page can't be saved. The doctor has then been told why. */
   save(): Promise<boolean>
-  /** The doctor doesn't want them. What is edited from then on counts again. */
+  /** Discards the changes. Later ones count as unsaved again. */
   dropChanges(): void
 }
 
-/** What is written in a popup above a page counts only once it is confirmed there. */
+/** Protects the input in a popup. It becomes part of the page only when the doctor confirms the popup. */
 export interface PopupGuard {
-  /** Tells the popups of a page apart. */
+  /** Unique among the popups of a page. */
   name: string
   hasUnsavedChanges(): boolean
-  /** All that is written in it. */
+  /** Returns everything that was entered in the popup. */
   read(): unknown
-  /** Closes it, unless the doctor wants to go on writing: then the answer is false. */
+  /** Asks the doctor, then closes the popup. Returns false if the doctor wants to continue editing. */
   leave(): Promise<boolean>
 }
 
-type Key = Pick<OpenPage, 'key'>
+type PageKey = Pick<OpenPage, 'key'>
 
-const guards = new Map<OpenPage['key'], UnsavedChangesGuard>()
-const popups = new Map<PopupGuard, OpenPage['key']>()
+const guardByPage = new Map<OpenPage['key'], UnsavedChangesGuard>()
+const pageByPopup = new Map<PopupGuard, OpenPage['key']>()
 
-/** Answers the function that ends it. */
-export function guardUnsavedChanges({ key }: Key, guard: UnsavedChangesGuard): () => void {
-  guards.set(key, guard)
+/** Returns the function that removes the guard. */
+export function guardUnsavedChanges({ key }: PageKey, guard: UnsavedChangesGuard): () => void {
+  guardByPage.set(key, guard)
   const stopAsking = platform.runtime.askBeforeClosing(guard.hasUnsavedChanges)
   return () => {
-    guards.delete(key)
+    guardByPage.delete(key)
     stopAsking()
   }
 }
 
-/** From when it opens until it closes. Answers the function that ends it. */
-export function guardPopup({ key }: Key, popup: PopupGuard): () => void {
-  popups.set(popup, key)
+/** Called when the popup opens. Returns the function that removes the guard when it closes. */
+export function guardPopup({ key }: PageKey, popup: PopupGuard): () => void {
+  pageByPopup.set(popup, key)
   const stopAsking = platform.runtime.askBeforeClosing(popup.hasUnsavedChanges)
   return () => {
-    popups.delete(popup)
+    pageByPopup.delete(popup)
     stopAsking()
   }
 }
 
-/** Those of the page in which something is written, the topmost first. */
-export const findChangedPopups = ({ key }: Key): PopupGuard[] =>
-  [...popups].flatMap(([popup, page]) => (page === key && popup.hasUnsavedChanges() ? popup : [])).reverse()
+/** Returns the page's popups with unsaved input, the topmost first. */
+export const findChangedPopups = ({ key }: PageKey): PopupGuard[] =>
+  [...pageByPopup]
+    .flatMap(([popup, page]) => (page === key && popup.hasUnsavedChanges() ? popup : []))
+    .reverse()
 
-export const countGuardedPages = (): number => guards.size
+export const countGuardedPages = (): number => guardByPage.size
 
-export const findPageGuard = ({ key }: Key): UnsavedChangesGuard | undefined => guards.get(key)
+export const findPageGuard = ({ key }: PageKey): UnsavedChangesGuard | undefined => guardByPage.get(key)
 
-const ALL = Number.POSITIVE_INFINITY
+const ALL_PAGES = Number.POSITIVE_INFINITY
 
-/** The topmost pages with unsaved changes, from the top down. */
-function changedPages(count: number): OpenPage[] {
-  const closing = platform.navigation.pages().reverse().slice(0, count)
-  return closing.filter(
+/** Returns those of the topmost `count` pages that have unsaved changes, from the top down. */
+function findChangedPages(count: number): OpenPage[] {
+  const pagesToClose = platform.navigation.pages().reverse().slice(0, count)
+  return pagesToClose.filter(
     (page) => findPageGuard(page)?.hasUnsavedChanges() || findChangedPopups(page).length > 0,
   )
 }
 
-export const hasUnsavedChanges = (count = ALL): boolean => changedPages(count).length > 0
+export const hasUnsavedChanges = (count = ALL_PAGES): boolean => findChangedPages(count).length > 0
 
-/** False when the doctor stays. */
-async function settleChanges(guard: UnsavedChangesGuard): Promise<boolean> {
+/** Asks the doctor whether to save. Returns false if the doctor stays on the page. */
+async function saveOrDropChanges(guard: UnsavedChangesGuard): Promise<boolean> {
   const subject = guard.subject?.()
   const answer = await askUnsavedChanges(subject)
   if (answer === 'cancel' || (answer === 'primary' && !(await guard.save()))) return false
   if (answer === 'secondary') guard.dropChanges()
-  // Each subject has a question of its own.
-  const isDone = !guard.hasUnsavedChanges() || guard.subject?.() === subject
-  return isDone || settleChanges(guard)
+  // Asks again if the remaining changes belong to another form.
+  const isSettled = !guard.hasUnsavedChanges() || guard.subject?.() === subject
+  return isSettled || saveOrDropChanges(guard)
 }
 
-/** For a move that closes this many pages. False when the doctor stays, with the page in question on top. */
-export async function confirmLeaving(count = ALL): Promise<boolean> {
-  for (const page of changedPages(count)) {
+/**
+ * Asks about unsaved changes in the topmost `count` pages. Returns false if the doctor stays, and shows the page with
+ * the changes.
+ */
+export async function confirmLeaving(count = ALL_PAGES): Promise<boolean> {
+  for (const page of findChangedPages(count)) {
     if (!(await returnToPage(page))) return false
     for (const popup of findChangedPopups(page)) if (!(await popup.leave())) return false
     const guard = findPageGuard(page)
-    if (guard?.hasUnsavedChanges() && !(await settleChanges(guard))) return false
+    if (guard?.hasUnsavedChanges() && !(await saveOrDropChanges(guard))) return false
   }
   return true
 }
 
-async function unlessStaying(count: number, move: () => Promise<void>): Promise<void> {
+async function moveAfterConfirming(count: number, move: () => Promise<void>): Promise<void> {
   if (!hasUnsavedChanges(count) || (await confirmLeaving(count))) await move()
 }
 
 const askBeforeReplacing: MethodWrapper<NavigationService['replace']> = (replace, ...to) =>
-  unlessStaying(1, () => replace(...to))
+  moveAfterConfirming(1, () => replace(...to))
 
 const askBeforeRelaunching: MethodWrapper<NavigationService['relaunch']> = (relaunch, ...to) =>
-  unlessStaying(ALL, () => relaunch(...to))
+  moveAfterConfirming(ALL_PAGES, () => relaunch(...to))
 
 const askBeforeGoingBack: MethodWrapper<NavigationService['back']> = (back, delta = 1) => {
   const { navigation } = platform
-  const left = navigation.pages().length - delta
-  // Pages above the one in question may have been closed by then.
-  return unlessStaying(delta, () => back(navigation.pages().length - left))
+  const remainingPages = navigation.pages().length - delta
+  // Counts the steps anew, because the question may have closed some of the pages.
+  return moveAfterConfirming(delta, () => back(navigation.pages().length - remainingPages))
 }
 
 export function installNavigationGuards(): void {

@@ -1,22 +1,22 @@
 import type { PageQuery } from '@/platform'
 import type { RecordKind } from '@/records/kinds'
 
-/** Where a click on another of the resident's records leads, or why it leads nowhere. */
+/** The page that opens when the doctor selects another record of the resident. */
 export interface DetailTarget {
   url: string
   params?: PageQuery
-  /** Said when the page opens. */
+  /** Message that appears when the page opens. */
   notice?: string
 }
 export type DetailAnswer = DetailTarget | { error: string }
 
 export interface DetailQuery {
   certNum: string
-  /** Puts a question to the doctor: the time limit of a look-up doesn't run while they read it. */
+  /** Asks the doctor a question. The time limit of the look-up is paused meanwhile. */
   ask<T>(question: () => Promise<T>): Promise<T>
 }
 
 export type DetailResolver = (resident: DetailQuery) => Promise<DetailAnswer>
 
-/** What a kind of records says of it; the kind comes along for those that several share. */
+/** Finds the page for a kind of record. Gets the kind, because several kinds can share a resolver. */
 export type KindDetailResolver = (resident: DetailQuery, kind: RecordKind) => Promise<DetailAnswer>

@@ -1,4 +1,4 @@
-/** What all pages share: the open menu, the settings and the account's data. */
+/** State that all pages share: the open menu, the settings and the account's data. */
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
 import {
@@ -23,9 +23,9 @@ import {
 } from './permissions'
 import { mergeSetOptions } from './settings'
 
-const TABLET_WIDTH = 600
+const MIN_TABLET_WIDTH = 600
 
-const jsonCopy = <T>(value: T): T => JSON.parse(JSON.stringify(value))
+const cloneAsJson = <T>(value: T): T => JSON.parse(JSON.stringify(value))
 
 function useDevice() {
   const systemInfo = shallowRef<Partial<SystemInfo>>({})
@@ -36,7 +36,7 @@ function useDevice() {
     statusBarHeight,
     windowWidth,
     windowHeight: computed(() => systemInfo.value.windowHeight ?? 0),
-    isTablet: computed(() => windowWidth.value >= TABLET_WIDTH),
+    isTablet: computed(() => windowWidth.value >= MIN_TABLET_WIDTH),
     setSystemInfo(info: SystemInfo) {
       systemInfo.value = info
     },
@@ -47,9 +47,9 @@ function useDevice() {
 }
 
 function useMenu() {
-  /** The list pages of the module that was opened from the home page. */
+  /** The list pages of the module that the doctor has opened from the home page. */
   const moudleMenu = shallowRef<readonly MenuEntry[]>([])
-  /** The `type` of the active entry, "0" on the home page. */
+  /** The `type` of the selected menu entry, or "0" on the home page. */
   const pageActive = ref('0')
 
   return {
@@ -67,13 +67,13 @@ function useMenu() {
   }
 }
 
-function useRecords() {
+function useAccountData() {
   const setOptions = shallowRef(getSetOptions())
   const loginInfo = shallowRef(getLoginInfo())
   const userInfo = shallowRef(getUserInfo())
   const signBookData = shallowRef(getSignBookData())
   const doctorList = shallowRef(getDoctorList())
-  const kept = {
+  const persistentRecords = {
     setOptions: createPersistentRecord('setOptions', setOptions),
     loginInfo: createPersistentRecord('loginInfo', loginInfo),
     userInfo: createPersistentRecord('userInfo', userInfo),
@@ -86,26 +86,26 @@ function useRecords() {
     userInfo,
     signBookData,
     doctorList,
-    /** Lays what the server sent, a record or a list of keys and values, over the settings. */
+    /** Merges settings from the server into the current ones. Accepts a record or a list of keys and values. */
     toSetOptions(update: unknown) {
-      kept.setOptions.keep(mergeSetOptions(getSetOptions(), update))
+      persistentRecords.setOptions.keep(mergeSetOptions(getSetOptions(), update))
     },
-    /** Resolves once the device has them, and fails when it refuses. */
+    /** Resolves when the settings are stored on the device, and fails if it refuses. */
     async saveSetOptions(options: SetOptions): Promise<void> {
-      kept.setOptions.keep(jsonCopy(options))
+      persistentRecords.setOptions.keep(cloneAsJson(options))
       await platform.storage.flush()
     },
     setLoginInfo(info: LoginInfo = {}) {
-      kept.loginInfo.keep(jsonCopy(info))
+      persistentRecords.loginInfo.keep(cloneAsJson(info))
     },
-    setUserInfo: kept.userInfo.keep,
-    setSignBookData: kept.signBookData.keep,
+    setUserInfo: persistentRecords.userInfo.keep,
+    setSignBookData: persistentRecords.signBookData.keep,
     setDoctorList(list: Doctor[]) {
       doctorList.value = setCachedConfig('doctorList', list)
     },
-    /** Takes the records over from the database, for a device whose storage was lost. */
+    /** Restores the records from the database, for a device that has lost its storage. */
     async initConfigFromSQLite() {
-      for (const record of Object.values(kept)) await record.restoreFromDatabase()
+      for (const record of Object.values(persistentRecords)) await record.restoreFromDatabase()
     },
   }
 }
@@ -131,6 +131,6 @@ export const useAppStore = defineStore('app', () => ({
   appName: 'Wendril',
   ...useDevice(),
   ...useMenu(),
-  ...useRecords(),
+  ...useAccountData(),
   ...usePermissions(),
 }))

@@ -8,29 +8,29 @@ import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { getDefaultDoctor } from '@/widgets/usual-doctor'
 
-it('begins with what the doctor has chosen last, and with nothing that another one has', async () => {
+it('starts with the doctor’s last choices, and with none of another doctor', async () => {
   installTestPlatform()
   setActivePinia(createPinia())
   await openDatabase()
   await initTable('system_config')
-  const login = (account: string) => ({ account, password: '1', passwordMd5: '' })
+  const createLogin = (account: string) => ({ account, password: '1', passwordMd5: '' })
   const users = ['李国栋', '陈秀兰'].map((name) => ({
     account: name,
-    password: hashForUserList(getPasswordDigest(login(name))),
+    password: hashForUserList(getPasswordDigest(createLogin(name))),
     doctorInfo: { name },
   }))
   platform.storage.set('userInfoList', JSON.stringify(users))
 
-  await logIn(login('李国栋'))
+  await logIn(createLogin('李国栋'))
   saveGrid('43')
   saveCache({ uploadStatus: '未上传' }, 'highblood_follow_filters')
   platform.storage.set('kvotcmAssesDocInfo', { name: '王伟', doctorNo: '7' })
-  const chosen = () => ({
+  const loadChoices = () => ({
     ...loadCache({ uploadStatus: '0', divisionId: '' }, 'highblood_follow_filters'),
     doctor: getDefaultDoctor('kvotcmAssesDocInfo').name,
   })
-  await logIn(login('李国栋'))
-  expect(chosen()).toEqual({ uploadStatus: '未上传', divisionId: '43', doctor: '王伟' })
-  await logIn(login('陈秀兰'))
-  expect(chosen()).toEqual({ uploadStatus: '0', divisionId: '', doctor: '陈秀兰' })
+  await logIn(createLogin('李国栋'))
+  expect(loadChoices()).toEqual({ uploadStatus: '未上传', divisionId: '43', doctor: '王伟' })
+  await logIn(createLogin('陈秀兰'))
+  expect(loadChoices()).toEqual({ uploadStatus: '0', divisionId: '', doctor: '陈秀兰' })
 })

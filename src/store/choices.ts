@@ -1,10 +1,10 @@
 /**
- * What the doctor has chosen last, and begins with the next time. Doctors share a tablet, and nobody works in another
- * one's name or village: it goes when somebody else logs in.
+ * The doctor's last choices, which the next form or list starts with. Doctors share tablets, so these choices are
+ * deleted when another doctor logs in.
  */
 import { platform } from '@/platform'
 
-const KEYS = [
+const CHOICE_KEYS = [
   'divisionId',
   'inputter',
   'comCheckAssesDocInfo',
@@ -13,11 +13,11 @@ const KEYS = [
   'lastSelectedSigningDoctor',
 ] as const
 
-/** Where the device keeps such a choice. */
-export type ChoiceStorageKey = (typeof KEYS)[number] | `${string}_filters`
+export type ChoiceStorageKey = (typeof CHOICE_KEYS)[number] | `${string}_filters`
 
-const isChoice = (key: string) => key.endsWith('_filters') || KEYS.some((one) => one === key)
+const isChoiceKey = (key: string) =>
+  key.endsWith('_filters') || CHOICE_KEYS.some((storageKey) => storageKey === key)
 
 export function deleteRememberedChoices(): void {
-  for (const key of platform.storage.keys().filter(isChoice)) platform.storage.remove(key)
+  for (const key of platform.storage.keys().filter(isChoiceKey)) platform.storage.remove(key)
 }

@@ -7,10 +7,10 @@ const MAX_ENTRIES = 100
 
 interface ErrorReport {
   err: string
-  /** Where it arose. */
+  /** Where the error occurred. */
   info: string
   time: string
-  /** The page on top when left out. */
+  /** The top page by default. */
   route?: string
 }
 
@@ -20,9 +20,9 @@ export interface ErrorEntry extends ErrorReport {
   dbMigrationVersion: string
 }
 
-const stored = (key: string) => String(platform.storage.get(key) ?? '')
+const readStoredText = (key: string) => String(platform.storage.get(key) ?? '')
 
-/** The latest errors, newest first, for as long as the application runs. */
+/** The latest errors since the start of the application, newest first. */
 export const useErrorStore = defineStore('error', () => {
   const logs = shallowRef<readonly ErrorEntry[]>([])
   return {
@@ -32,8 +32,8 @@ export const useErrorStore = defineStore('error', () => {
       const entry = {
         ...report,
         route: route ? `/${route}` : '',
-        appVersionCode: stored('appVersionCode'),
-        dbMigrationVersion: stored('dbMigrationVersion'),
+        appVersionCode: readStoredText('appVersionCode'),
+        dbMigrationVersion: readStoredText('dbMigrationVersion'),
       }
       logs.value = [entry, ...logs.value].slice(0, MAX_ENTRIES)
     },

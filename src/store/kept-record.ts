@@ -3,7 +3,7 @@ import { setCachedConfig, syncConfigToStorage } from '@/config/cache'
 import type { ConfigRecords } from '@/config/types'
 import { getSystemConfig, saveSystemConfig } from '@/database/system-config'
 
-/** A record that pages see at once, that survives a restart in the storage, and of which the database has a copy. */
+/** Keeps a record in the page state and in the storage, with a copy in the database as a backup. */
 export function createPersistentRecord<T extends ConfigRecords[keyof ConfigRecords]>(
   key: string,
   state: ShallowRef<T>,

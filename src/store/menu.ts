@@ -2,12 +2,12 @@ import { kindsWith, recordKinds } from '@/records/kinds'
 import type { MenuName } from '@/records/record-kind'
 import type { MenuPermission } from './permissions'
 
-/** An entry of a module's menu: a list page and the page that shows one resident's record of that kind. */
+/** An entry of a module's menu. `url` is its list page, `url1` the page that shows a resident's record. */
 export interface MenuEntry {
   name: string
-  /** What the entry is called while a resident's record is open. */
+  /** The entry's name while a resident's record is open. */
   name1?: string
-  /** Tells the entries of one module apart. */
+  /** Unique among the entries of a module. */
   type: string
   url: string
   url1?: string
@@ -16,18 +16,18 @@ export interface MenuEntry {
   externalUrl?: string
 }
 
-/** A card of the home page. */
+/** A module, shown as a card on the home page. */
 export interface MenuModule {
-  /** Begins with a slash. */
+  /** The module's address, with a leading slash. */
   id: string
   name: string
-  /** The position of the entry that a tap on the card opens. */
+  /** Index of the entry that opens with a tap on the card. */
   index: number
   img?: string
   pageList: MenuEntry[]
 }
 
-/** The address of each module, under which the server allows or forbids it. */
+/** The modules' addresses, by which the server allows or forbids them. */
 export const MODULE_IDS: Readonly<Record<MenuName, string>> = {
   checkups: '/jktj',
   constitutions: '/medicine',
@@ -35,19 +35,19 @@ export const MODULE_IDS: Readonly<Record<MenuName, string>> = {
   contracts: '/householdsign',
 }
 
-/** Servers leave out the slash before an address. */
-const bareAddress = (address: string): string => address.replace(/^\//, '')
+/** Servers send addresses without the leading slash. */
+const removeLeadingSlash = (address: string): string => address.replace(/^\//, '')
 
-/** Modules and lists for accounts whose server says nothing about them. */
-const OPEN_BY_DEFAULT = new Set([
-  ...[MODULE_IDS.followUps, MODULE_IDS.contracts].map(bareAddress),
-  ...kindsWith('isOpenByDefault', 'list').map((name) => bareAddress(recordKinds[name].list)),
+/** Modules and lists that are allowed if the server says nothing about them. */
+const DEFAULT_OPEN_ADDRESSES = new Set([
+  ...[MODULE_IDS.followUps, MODULE_IDS.contracts].map(removeLeadingSlash),
+  ...kindsWith('isOpenByDefault', 'list').map((name) => removeLeadingSlash(recordKinds[name].list)),
 ])
 
-/** Whether the account may open a module or a page. */
+/** Returns whether the account may open a module or a page. */
 export function hasMenuPermission(key: string, permission: MenuPermission): boolean {
-  const bare = bareAddress(key)
-  const answers = [permission.get(key), permission.get(bare)]
-  if (!key || answers.includes(false)) return false
-  return answers.includes(true) || OPEN_BY_DEFAULT.has(bare)
+  const address = removeLeadingSlash(key)
+  const serverPermissions = [permission.get(key), permission.get(address)]
+  if (!key || serverPermissions.includes(false)) return false
+  return serverPermissions.includes(true) || DEFAULT_OPEN_ADDRESSES.has(address)
 }

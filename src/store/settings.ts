@@ -1,10 +1,13 @@
-/** How the doctor's settings take up what the server sends. */
+/** Merges settings from the server into the doctor's settings. */
 
 import { isRecord, toRecords } from '@/common/values'
 import { APP_OPTION_CONFIG_SYNC_KEYS, parseOptionConfig } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
 
-/** Changes the options in place; an entry's `value` counts even when it is false, 0, empty or null. */
+/**
+ * Overwrites settings with the values that the server imposes, even if these are false, 0, empty or null. Changes
+ * `options` itself.
+ */
 export function applyAppOptionConfigValueOverrides(options: SetOptions, optionConfig: unknown): SetOptions {
   const entries = parseOptionConfig(optionConfig)
   for (const key of APP_OPTION_CONFIG_SYNC_KEYS) {
@@ -14,10 +17,11 @@ export function applyAppOptionConfigValueOverrides(options: SetOptions, optionCo
   return options
 }
 
-/** Servers send settings as a record or as a list of keys and values. */
-export function toSettingsRecord(sent: unknown): Record<string, unknown> {
-  if (Array.isArray(sent)) return Object.fromEntries(toRecords(sent).map(({ key, value }) => [key, value]))
-  return isRecord(sent) ? sent : {}
+/** Accepts a record or a list of keys and values, because servers send both. */
+export function toSettingsRecord(received: unknown): Record<string, unknown> {
+  if (Array.isArray(received))
+    return Object.fromEntries(toRecords(received).map(({ key, value }) => [key, value]))
+  return isRecord(received) ? received : {}
 }
 
 export function mergeSetOptions(current: SetOptions, update: unknown): SetOptions {

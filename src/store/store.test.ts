@@ -8,31 +8,31 @@ import { useAppStore } from './app'
 import { useErrorStore } from './errors'
 import { useUserStore } from './user'
 
-const restart = () => {
+const simulateRestart = () => {
   invalidateBigDataCache()
   setActivePinia(createPinia())
 }
 
 beforeEach(async () => {
   installTestPlatform()
-  restart()
+  simulateRestart()
   await openDatabase()
   await initTable('system_config')
 })
 
 it.each([
-  ['gives the defaults', {}, {}],
+  ['sets the defaults', {}, {}],
   [
-    'takes the last of equal keys',
+    'uses the last value of a repeated key',
     [
       { key: 'a', value: 1 },
       { key: 'a', value: 2 },
     ],
     { a: 2 },
   ],
-  ['ignores what is neither record nor list', 'text', {}],
+  ['ignores anything but records and lists', 'text', {}],
   [
-    'lets the server impose its own settings only',
+    'overwrites only settings that the server may impose',
     {
       followPhoto: true,
       usePlatformRegion: true,
@@ -45,7 +45,7 @@ it.each([
     { followPhoto: false, usePlatformRegion: true },
   ],
   [
-    'lets the server impose them in a list, too',
+    'also accepts imposed settings in a list',
     {
       followPhoto: true,
       appOptionConfig: [
@@ -56,8 +56,8 @@ it.each([
     },
     { followPhoto: false, uploadDrugCategory: true },
   ],
-  ['turns the house number check off by false alone', { houseNumCheck: 0 }, {}],
-  ['turns it off', { houseNumCheck: false }, { houseNumCheck: false }],
+  ['leaves the house number check on for 0', { houseNumCheck: 0 }, {}],
+  ['switches the house number check off for false', { houseNumCheck: false }, { houseNumCheck: false }],
 ])('toSetOptions %s', (_what, update, expected) => {
   const store = useAppStore()
   store.toSetOptions(update)
@@ -66,7 +66,7 @@ it.each([
   expect(getSetOptions()).toBe(store.setOptions)
 })
 
-it('has settings and login after a restart, and from the database when the storage was lost', async () => {
+it('restores settings and login after a restart, and from the database if the storage was lost', async () => {
   const store = useAppStore()
   store.saveSetOptions({ followPhoto: true, openInputterPopup: undefined })
   store.setLoginInfo({ account: 'a', passwordMd5: 'b' })
@@ -74,25 +74,25 @@ it('has settings and login after a restart, and from the database when the stora
   const options = { ...store.setOptions }
   expect(options).toMatchObject({ followPhoto: true, usePlatformRegion: true })
 
-  restart()
+  simulateRestart()
   expect(useAppStore().setOptions).toEqual(options)
   expect(useAppStore().loginInfo).toEqual({ account: 'a', passwordMd5: 'b' })
 
-  const saved = () => platform.sqlite.query('korvel', 'SELECT 1 FROM system_config')
-  await vi.waitFor(async () => expect(await saved()).toHaveLength(2))
+  const readSavedRows = () => platform.sqlite.query('korvel', 'SELECT 1 FROM system_config')
+  await vi.waitFor(async () => expect(await readSavedRows()).toHaveLength(2))
   removeCachedConfig('setOptions')
   removeCachedConfig('loginInfo')
-  restart()
+  simulateRestart()
   expect(useAppStore().loginInfo).toEqual({})
   await useAppStore().initConfigFromSQLite()
   expect(useAppStore().setOptions).toEqual(options)
   expect(getLoginInfo()).toEqual({ account: 'a', passwordMd5: 'b' })
 })
 
-it('counts a login until its token expires', () => {
+it('treats a login as valid until its token expires', () => {
   vi.useFakeTimers()
   useUserStore().setToken({ token: 't', tokenExpired: Date.now() + 1000 })
-  restart()
+  simulateRestart()
   const user = useUserStore()
   expect(user.isTokenValid()).toBe(true)
   vi.advanceTimersByTime(1000)
@@ -102,7 +102,7 @@ it('counts a login until its token expires', () => {
   vi.useRealTimers()
 })
 
-it('keeps the latest hundred errors with the page they arose on', async () => {
+it('keeps the last hundred errors with the page on which they occurred', async () => {
   await platform.navigation.open('/pages/info?id=1')
   platform.storage.set('appVersionCode', 7)
   const errors = useErrorStore()
@@ -117,7 +117,7 @@ it('keeps the latest hundred errors with the page they arose on', async () => {
   expect(errors.logs.at(-1)?.err).toBe('e1')
 })
 
-it('knows which menus are open and which buttons a page has', () => {
+it('reads which menus are allowed and which buttons a page has', () => {
   const store = useAppStore()
   store.setMenuPermission([
     { id: 1, code: 'visits', path: 'followvisit', isOpen: 1, status: 1 },
@@ -135,11 +135,11 @@ it('knows which menus are open and which buttons a page has', () => {
     closed: false,
     text: true,
   })
-  const paths = (location?: 'toolbar' | 'table') =>
+  const getButtonPaths = (location?: 'toolbar' | 'table') =>
     store.getPageButtons('visits', location).map(({ path }) => path)
-  expect(paths()).toEqual(['gotoCreat', 'unheard-of', 'handleEdit?a=1'])
-  expect(paths('toolbar')).toEqual(['gotoCreat'])
-  expect(paths('table')).toEqual(['unheard-of', 'handleEdit?a=1'])
+  expect(getButtonPaths()).toEqual(['gotoCreat', 'unheard-of', 'handleEdit?a=1'])
+  expect(getButtonPaths('toolbar')).toEqual(['gotoCreat'])
+  expect(getButtonPaths('table')).toEqual(['unheard-of', 'handleEdit?a=1'])
 
   store.setMenuPermission([])
   expect([store.menuPermission.size, store.getPageButtons('visits').length]).toEqual([0, 0])

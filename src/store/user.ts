@@ -5,14 +5,14 @@ import { platform } from '@/platform'
 const TOKEN_KEY = 'userToken'
 const TOKEN_EXPIRED_KEY = 'userTokenExpired'
 
-/** Who has a token that hasn't expired counts as logged in. */
+/** The login token. The doctor counts as logged in until it expires. */
 export const useUserStore = defineStore('user', () => {
   const token = ref(String(platform.storage.get(TOKEN_KEY) ?? ''))
   const tokenExpired = ref(Number(platform.storage.get(TOKEN_EXPIRED_KEY)) || 0)
   return {
     token,
     tokenExpired,
-    /** A function, because it turns false by the clock alone. */
+    /** A function, because the result changes with the clock alone. */
     isTokenValid: () => token.value !== '' && tokenExpired.value > Date.now(),
     setToken(login: { token: string; tokenExpired: number }) {
       token.value = login.token
