@@ -1,4 +1,4 @@
-/** Deletes what a row of a list stands for, after a question. The records can be brought back. */
+/** Deletes the records of a list row after a confirmation. They can be restored. */
 import { $toast } from '@/common/toast'
 import { withLoadingMask } from '@/common/waiting'
 import { IN_LIST } from '@/database/batches'
@@ -11,7 +11,7 @@ import type { ListRow } from './types'
 export const getDeletionQuestion = ({ residentName, certNumId }: ListRow, what: string): string =>
   `是否删除 ${residentName} ${certNumId} ${what}`
 
-/** Nothing tells the server of a deletion, so a synchronisation may bring the record back. */
+/** The server isn't told about deletions, so the next synchronisation may download these records again. */
 async function staysOnServer(table: BusinessTableName, ids: readonly ListRow['id'][]): Promise<boolean> {
   const { key, status, keepsServerData }: BusinessTable = businessTables[table]
   const isEdited = keepsServerData ? 'serverData IS NOT NULL' : 'false'
@@ -19,13 +19,15 @@ async function staysOnServer(table: BusinessTableName, ids: readonly ListRow['id
   return (await sqlModel(`SELECT 1 FROM ${table} WHERE ${condition} LIMIT 1`, [ids])).length > 0
 }
 
-/** Says what came of it. */
+/** Deletes the rows, shows the result to the doctor and reloads the lists. */
 export async function deleteListRows(ids: readonly ListRow['id'][], note: DeletionNote): Promise<void> {
   const { table } = note
   try {
     const condition = `${businessTables[table].key} ${IN_LIST}`
-    const deleted = await withLoadingMask('删除中...', () => softDeleteModel(table, condition, note, [ids]))
-    $toast(deleted ? '删除成功' : '记录不存在或已删除')
+    const deletedCount = await withLoadingMask('删除中...', () =>
+      softDeleteModel(table, condition, note, [ids]),
+    )
+    $toast(deletedCount ? '删除成功' : '记录不存在或已删除')
     platform.events.emit('refresh', { refresh: true })
   } catch (error) {
     console.error('删除失败', error)
@@ -33,21 +35,21 @@ export async function deleteListRows(ids: readonly ListRow['id'][], note: Deleti
   }
 }
 
-interface Deletion {
+interface DeletionRequest {
   table: BusinessTableName
   row: ListRow
   question: string
   title?: string
-  /** When more than the row itself goes. */
+  /** All rows to delete, if there are more than `row`. */
   ids?: readonly ListRow['id'][]
 }
 
-export async function confirmAndDeleteRecords(deletion: Deletion): Promise<void> {
+export async function confirmAndDeleteRecords(deletion: DeletionRequest): Promise<void> {
   const { table, row, question, title = '警告', ids = [row.id] } = deletion
-  const more = (await staysOnServer(table, ids))
+  const serverNote = (await staysOnServer(table, ids))
     ? '\n已上传的内容只从本机删除，平台上仍然保留，下次同步后可能再次出现'
     : ''
-  const confirmed = await platform.feedback.ask({ title, content: question + more, destroys: true })
+  const confirmed = await platform.feedback.ask({ title, content: question + serverNote, destroys: true })
   if (!confirmed) return
   const { certNumId, residentName } = row
   const id = ids.length > 1 ? ids : ids[0]

@@ -16,7 +16,7 @@ const DAY_MS = 86_400_000
 
 let device: ReturnType<typeof installTestPlatform>
 
-const listed = () =>
+const findRemaining = () =>
   findModel<{ id: number; statusName: string }>('pushDatas', `${notDeletedCondition()} ORDER BY id`)
 
 beforeEach(async () => {
@@ -28,21 +28,25 @@ beforeEach(async () => {
   }
 })
 
-it('deletes the check-ups of the days before yesterday, and only after a question', async () => {
+it('deletes check-ups from before yesterday after a confirmation', async () => {
   await batchDel()
-  expect(await listed()).toHaveLength(3)
+  expect(await findRemaining()).toHaveLength(3)
   device.feedback.answers.push(true, true)
   await batchDel()
   expect(device.feedback.questions.at(-1)).toMatchObject({
     content: expect.stringContaining('共 2 条，其中 1 条'),
   })
-  expect((await listed()).map(({ id }) => id)).toEqual([0])
+  expect((await findRemaining()).map(({ id }) => id)).toEqual([0])
   await batchDel()
   expect(device.feedback.toasts.slice(-2)).toEqual(['删除成功', '记录不存在或已删除'])
 })
 
-it('turns the upload states of ticked check-ups round, and leaves a refused one', async () => {
+it('swaps the upload statuses of selected check-ups, but not of a refused one', async () => {
   device.feedback.answers.push(true)
-  await batchReset(await listed())
-  expect((await listed()).map(({ statusName }) => statusName)).toEqual(['已上传', '未上传', '上传失败'])
+  await batchReset(await findRemaining())
+  expect((await findRemaining()).map(({ statusName }) => statusName)).toEqual([
+    '已上传',
+    '未上传',
+    '上传失败',
+  ])
 })

@@ -1,4 +1,4 @@
-/** What the lists of examinations do with many at once. */
+/** Toolbar actions of the check-up and constitution lists. */
 import { $toast } from '@/common/toast'
 import { withLoadingMask } from '@/common/waiting'
 import { keyOf } from '@/database/business-tables'
@@ -8,33 +8,33 @@ import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { deleteListRows } from './delete-records'
 
-export interface Examinations {
+export interface ExaminationActionOptions {
   table: 'pushDatas' | 'chineseMedicine'
-  /** The column with the day of the examination. */
+  /** Column with the day of the examination. */
   day: string
-  /** From this age on they go together. */
+  /** Records that are at least this old are deleted together. `name` is the number of days in words. */
   old: { days: number; name: string }
 }
 
-const OPPOSITE: Record<string, string | undefined> = { 未上传: '已上传', 已上传: '未上传' }
+const OPPOSITE_STATUS: Record<string, string | undefined> = { 未上传: '已上传', 已上传: '未上传' }
 
-/** For whoever supports the doctors: the server has a record that the device takes for unsent, or the other way. */
-async function reset(
-  table: Examinations['table'],
-  ticked: readonly { id: number; statusName: string | null }[],
+/** For support staff, when a record's status doesn't match the server's. */
+async function confirmAndSwapStatuses(
+  table: ExaminationActionOptions['table'],
+  selectedRows: readonly { id: number; statusName: string | null }[],
 ): Promise<void> {
-  if (!ticked.length) return $toast('请先勾选需要重置的数据!')
+  if (!selectedRows.length) return $toast('请先勾选需要重置的数据!')
   const confirmed = await platform.feedback.ask({
     title: '重置上传状态',
-    content: `勾选的 ${ticked.length} 条中，“未上传”会改为“已上传”，“已上传”会改为“未上传”。服务器上的记录不变。`,
+    content: `勾选的 ${selectedRows.length} 条中，“未上传”会改为“已上传”，“已上传”会改为“未上传”。服务器上的记录不变。`,
     destroys: true,
   })
   if (!confirmed) return
   try {
     await runInTransaction(async (tx) => {
-      for (const { id, statusName } of ticked) {
-        const opposite = OPPOSITE[statusName ?? '']
-        if (opposite) await tx.editRow(table, id, { statusName: opposite, reason: '' })
+      for (const { id, statusName } of selectedRows) {
+        const newStatus = OPPOSITE_STATUS[statusName ?? '']
+        if (newStatus) await tx.editRow(table, id, { statusName: newStatus, reason: '' })
       }
     })
   } catch (error) {
@@ -44,25 +44,30 @@ async function reset(
   platform.events.emit('refresh', { refresh: true })
 }
 
-async function deleteOld({ table, day, old: { days, name } }: Examinations): Promise<void> {
-  const find = () =>
+async function confirmAndDeleteOld({
+  table,
+  day,
+  old: { days, name },
+}: ExaminationActionOptions): Promise<void> {
+  const findOldRows = () =>
     sqlModel<{ id: number; statusName: string }>(
       `SELECT ${keyOf(table)} AS id, statusName FROM ${table}
        WHERE date('now', 'localtime', '-${days} day') >= date(${day}) AND ${notDeletedCondition()}`,
     )
-  const old = await withLoadingMask('加载中...', find)
-  const unsent = old.filter(({ statusName }) => statusName !== '已上传').length
+  const oldRows = await withLoadingMask('加载中...', findOldRows)
+  const unsentCount = oldRows.filter(({ statusName }) => statusName !== '已上传').length
   const confirmed = await platform.feedback.ask({
     title: '提示',
-    content: `确认批量删除超过${name}天的数据吗？共 ${old.length} 条${unsent ? `，其中 ${unsent} 条还没有上传` : ''}`,
+    content: `确认批量删除超过${name}天的数据吗？共 ${oldRows.length} 条${unsentCount ? `，其中 ${unsentCount} 条还没有上传` : ''}`,
     destroys: true,
   })
   if (!confirmed) return
-  const ids = old.map(({ id }) => id)
+  const ids = oldRows.map(({ id }) => id)
   await deleteListRows(ids, { action: 'batch_delete', table })
 }
 
-export const createExaminationActions = (examinations: Examinations) => ({
-  batchReset: (ticked: Parameters<typeof reset>[1]) => reset(examinations.table, ticked),
-  batchDel: () => deleteOld(examinations),
+export const createExaminationActions = (options: ExaminationActionOptions) => ({
+  batchReset: (selectedRows: Parameters<typeof confirmAndSwapStatuses>[1]) =>
+    confirmAndSwapStatuses(options.table, selectedRows),
+  batchDel: () => confirmAndDeleteOld(options),
 })

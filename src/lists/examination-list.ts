@@ -1,4 +1,4 @@
-/** What the lists of check-ups and of constitution records have in common: the records that were made on this device. */
+/** The configuration that the check-up and constitution lists share. */
 import { keyOf } from '@/database/business-tables'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { recordKinds } from '@/records/kinds'
@@ -6,7 +6,7 @@ import { uploadRecords } from '@/upload/upload'
 import ExamCell from './cells/ExamCell.vue'
 import ResidentCell from './cells/ResidentCell.vue'
 import { confirmAndDeleteRecords } from './delete-records'
-import { createExaminationActions, type Examinations } from './exam-actions'
+import { createExaminationActions, type ExaminationActionOptions } from './exam-actions'
 import { readListPage } from './query/page-query'
 import type { ListConfig, ListRow } from './types'
 import {
@@ -18,11 +18,11 @@ import {
   uploadStatusList,
 } from './usual-filters'
 
-interface ExaminationList extends Omit<Examinations, 'table'> {
+interface ExaminationList extends Omit<ExaminationActionOptions, 'table'> {
   kind: 'checkup' | 'constitution'
-  /** Above what the list says of a record. */
+  /** Title of the column with the examination. */
   title: string
-  /** Columns that `ExamCell` shows besides. */
+  /** Further columns that `ExamCell` shows. */
   more?: readonly string[]
   order: readonly string[]
 }
@@ -35,8 +35,8 @@ interface ExaminationRow extends ListRow {
   reason: string | null
 }
 
-const NO_DAYS: readonly string[] = []
-const filters = { searchText: '', uploadStatus: NO_FILTER, examDateTamp: NO_DAYS }
+const EMPTY_RANGE: readonly string[] = []
+const defaultFilters = { searchText: '', uploadStatus: NO_FILTER, examDateTamp: EMPTY_RANGE }
 
 export function createExaminationListConfig({
   kind,
@@ -45,12 +45,12 @@ export function createExaminationListConfig({
   more = [],
   order,
   old,
-}: ExaminationList): ListConfig<ExaminationRow, typeof filters> {
+}: ExaminationList): ListConfig<ExaminationRow, typeof defaultFilters> {
   const { page, table } = recordKinds[kind]
-  const key = keyOf(table)
+  const keyColumn = keyOf(table)
   const { batchReset, batchDel } = createExaminationActions({ table, day, old })
   return {
-    filters,
+    filters: defaultFilters,
     controls: [
       { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
       { control: 'days', field: 'examDateTamp', label: '体检日期' },
@@ -65,7 +65,7 @@ export function createExaminationListConfig({
             filterByDays('examDateTamp', examDateTamp),
           ),
           columns: [
-            `${key} AS id`,
+            `${keyColumn} AS id`,
             `${day} AS examDate`,
             ...['residentName', 'certNumId', 'barcodeNum', 'statusName', 'reason'],
             ...more,
@@ -84,7 +84,7 @@ export function createExaminationListConfig({
       batchDel: { label: '批量删除', icon: 'delete', run: batchDel },
     },
     actions: {
-      handleEdit: ({ id, certNumId }) => $goLevel2(page, certNumId ?? '', 'navigateTo', { [key]: id }),
+      handleEdit: ({ id, certNumId }) => $goLevel2(page, certNumId ?? '', 'navigateTo', { [keyColumn]: id }),
       handleDel: (row) =>
         confirmAndDeleteRecords({ table, row, title: '提示', question: '确认删除该条信息吗？' }),
     },

@@ -1,22 +1,22 @@
 import { expect, it } from 'vitest'
 import { keepRowPositions } from './keep-places'
 
-const rows = (text: string) =>
+const createRows = (text: string) =>
   [...text].map((id) => ({ id, residentName: '', certNumId: id.toLowerCase().replace('y', 'b') }))
 
 it.each([
-  ['an edited record where it was', 'abc', 'cab', 'cab', 'abc'],
+  ['an edited record at its position', 'abc', 'cab', 'cab', 'abc'],
   ['a new record on top', 'abc', 'xab', 'xab', 'xab'],
-  ['a new visit in place of the resident’s last one', 'abc', 'Yac', 'Yac', 'aYc'],
-  ['a deleted record’s place empty', 'abc', 'acd', 'acd', 'acd'],
-  ['a record that has left a later page for the first', 'def', 'cdf', 'eab', 'def'],
-  ['nobody when nobody is left', 'abc', '', '', ''],
+  ['a new visit at the position of the resident’s last one', 'abc', 'Yac', 'Yac', 'aYc'],
+  ['the order of the others when a record is deleted', 'abc', 'acd', 'acd', 'acd'],
+  ['an edited record on its page, although it has moved to the first one', 'def', 'cdf', 'eab', 'def'],
+  ['no row if the page is now empty', 'abc', '', '', ''],
 ])('keeps %s', (_, shown, page, first, expected) => {
-  const now = rows(page)
-  const places = keepRowPositions({
-    shown: rows(shown),
-    page: now,
-    first: page === first ? now : rows(first),
+  const pageRows = createRows(page)
+  const placedRows = keepRowPositions({
+    shownRows: createRows(shown),
+    pageRows,
+    firstPageRows: page === first ? pageRows : createRows(first),
   })
-  expect(places.map(({ id }) => id).join('')).toBe(expected)
+  expect(placedRows.map(({ id }) => id).join('')).toBe(expected)
 })

@@ -1,31 +1,37 @@
 import type { ListRow } from './types'
 
-interface Pages<Row> {
-  /** What the doctor sees. */
-  shown: readonly Row[]
-  /** The same page as it is now. */
-  page: readonly Row[]
-  /** The first page as it is now: what was saved last stands there. */
-  first: readonly Row[]
+interface RowsToPlace<Row> {
+  /** The rows that the doctor sees. */
+  shownRows: readonly Row[]
+  /** The same page, loaded again. */
+  pageRows: readonly Row[]
+  /** The first page, to which saved records move. */
+  firstPageRows: readonly Row[]
 }
 
 /**
- * A saved record moves to the top of its list, but the doctor goes on where he was: whoever stood on the page keeps
- * his place there until the doctor asks for something else.
+ * Keeps the rows of a page where the doctor has seen them, although saved records move to the top of the list. The next
+ * search sorts them again.
  */
-export function keepRowPositions<Row extends ListRow>({ shown, page, first }: Pages<Row>): readonly Row[] {
-  const now = [...page, ...first]
-  const sameRecord = (row: Row) => now.find(({ id }) => id === row.id)
-  /** A new visit takes the place of the resident's last one. */
-  const sameResident = ({ certNumId }: Row) =>
-    now.find((row) => certNumId && row.certNumId === certNumId && !shown.some(({ id }) => id === row.id))
-  const placed = [...new Set(shown.flatMap((row) => sameRecord(row) ?? sameResident(row) ?? []))]
-  const ids = placed.map(({ id }) => id)
-  const last = page.findLastIndex(({ id }) => ids.includes(id))
-  const isNew = ({ id }: Row) => !ids.includes(id)
+export function keepRowPositions<Row extends ListRow>({
+  shownRows,
+  pageRows,
+  firstPageRows,
+}: RowsToPlace<Row>): readonly Row[] {
+  const currentRows = [...pageRows, ...firstPageRows]
+  const findSameRecord = (row: Row) => currentRows.find(({ id }) => id === row.id)
+  /** A new visit replaces the resident's last one. */
+  const findNewVisit = ({ certNumId }: Row) =>
+    currentRows.find(
+      (row) => certNumId && row.certNumId === certNumId && !shownRows.some(({ id }) => id === row.id),
+    )
+  const keptRows = [...new Set(shownRows.flatMap((row) => findSameRecord(row) ?? findNewVisit(row) ?? []))]
+  const keptIds = keptRows.map(({ id }) => id)
+  const lastKeptPosition = pageRows.findLastIndex(({ id }) => keptIds.includes(id))
+  const isNew = ({ id }: Row) => !keptIds.includes(id)
   return [
-    ...(page === first ? page.slice(0, last + 1).filter(isNew) : []),
-    ...placed,
-    ...page.slice(last + 1),
+    ...(pageRows === firstPageRows ? pageRows.slice(0, lastKeptPosition + 1).filter(isNew) : []),
+    ...keptRows,
+    ...pageRows.slice(lastKeptPosition + 1),
   ]
 }

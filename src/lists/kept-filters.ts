@@ -1,18 +1,18 @@
-/** A list opens again with the filters of its last query. The grid is the same for all lists. */
+/** Stores the filters of a list for the next time it opens. All lists share the selected grid. */
 import { platform } from '@/platform'
 import type { ChoiceStorageKey } from '@/store/choices'
 import type { Filters } from './types'
 
 const GRID_KEY = 'divisionId' satisfies ChoiceStorageKey
 
-const ownGrid = (filters: Filters): Filters =>
+const loadGrid = (filters: Filters): Filters =>
   GRID_KEY in filters ? { [GRID_KEY]: String(platform.storage.get(GRID_KEY) ?? '') } : {}
 
-export function loadCache<Chosen extends Filters>(filters: Chosen, key = ''): Chosen {
+export function loadCache<PageFilters extends Filters>(filters: PageFilters, key = ''): PageFilters {
   const stored = platform.storage.get(key)
-  const kept = typeof stored === 'object' && stored !== null ? Object.entries(stored) : []
-  const known = kept.filter(([field, value]) => typeof value === typeof filters[field])
-  return { ...filters, ...Object.fromEntries(known), ...ownGrid(filters) }
+  const storedFilters = typeof stored === 'object' && stored !== null ? Object.entries(stored) : []
+  const validFilters = storedFilters.filter(([field, value]) => typeof value === typeof filters[field])
+  return { ...filters, ...Object.fromEntries(validFilters), ...loadGrid(filters) }
 }
 
 export function saveCache({ divisionId: _grid, ...filters }: Filters, key = ''): void {

@@ -2,8 +2,10 @@ import { type FunctionalComponent, h } from 'vue'
 import ListPage from './ListPage.vue'
 import type { Filters, ListConfig, ListRow } from './types'
 
-/** The page of a list that needs nothing beside its table. */
+/** Creates the page of a list that needs nothing but its configuration. */
 export const createListPage =
-  <Row extends ListRow, Chosen extends Filters>(config: ListConfig<Row, Chosen>): FunctionalComponent =>
+  <Row extends ListRow, PageFilters extends Filters>(
+    config: ListConfig<Row, PageFilters>,
+  ): FunctionalComponent =>
   () =>
-    h(ListPage<Row, Chosen>, { config })
+    h(ListPage<Row, PageFilters>, { config })

@@ -1,13 +1,13 @@
 import { usePage } from '@/navigation/page'
 import { platform } from '@/platform'
 
-/** Forms say "refresh" once a record is saved. A list that they cover loads again when it is shown, once. */
+/** Reloads a list when a record has been saved. A hidden list reloads once, when it is shown again. */
 export function listRefreshGuard(reload: (saved?: string) => void): void {
   let isHidden = false
-  let pending: { saved?: string } | undefined
+  let pendingRefresh: { saved?: string } | undefined
 
   const stopListening = platform.events.on('refresh', ({ saved }) => {
-    if (isHidden) pending = { saved: saved ?? pending?.saved }
+    if (isHidden) pendingRefresh = { saved: saved ?? pendingRefresh?.saved }
     else reload(saved)
   })
   usePage({
@@ -16,9 +16,9 @@ export function listRefreshGuard(reload: (saved?: string) => void): void {
     },
     show() {
       isHidden = false
-      if (!pending) return
-      const { saved } = pending
-      pending = undefined
+      if (!pendingRefresh) return
+      const { saved } = pendingRefresh
+      pendingRefresh = undefined
       reload(saved)
     },
     unload: stopListening,

@@ -1,4 +1,4 @@
-/** What a list page is made of. Lists differ in these tables alone; `ListPage.vue` shows them all. */
+/** The configuration of a list. `ListPage.vue` shows every list from it. */
 import type { Component } from 'vue'
 import type { TableName } from '@/database/schema'
 import type { HandedOverRecord } from '@/navigation/shared-state'
@@ -6,150 +6,153 @@ import type { ChoiceStorageKey } from '@/store/choices'
 import type { Inputter, UploadOutcome } from '@/upload/upload'
 import type { Buttons } from './buttons/page-buttons'
 
-/** Days are "YYYY-MM-DD"; a range is empty or holds its first and last day. */
+/** A first and last day such as "2026-12-31", or empty. */
 export type DayRange = readonly string[]
 
 export type FilterValue = string | number | boolean | DayRange | readonly string[]
 /**
- * `searchText` and `divisionId`, the grid that all lists share, have their places at the top of the page. A list
- * without one of them doesn't offer it.
+ * Filters by field. `searchText` and `divisionId`, the grid that all lists share, have their inputs at the top of the
+ * page. A list without these fields doesn't show them.
  */
 export type Filters = Readonly<Record<string, FilterValue>>
 
-type AtTheTop = 'searchText' | 'divisionId'
+type TopFilterField = 'searchText' | 'divisionId'
 
 export interface FilterOption {
   value: string
   text: string
-  /** What the filter is called while this is chosen, where the text alone says too little. */
+  /** Text on the filter while the option is selected, if `text` alone isn't clear enough. */
   chosen?: string
 }
 
-/** The records that a filter counts for its choices. */
+/** The records to count for the options of a filter. */
 export interface CountedRecords {
   tableName: string
-  /** Left out for a table that holds records of one kind only. */
+  /** Left out if the table has only one type of record. */
   type?: number
 }
 
-/** Of records by day: those of their next visit, unless said otherwise. */
+/** Options of the calendar filter. Its days are those of the next visit by default. */
 export interface CountedDays extends CountedRecords {
   dateField?: string
   popupTitle?: string
   triggerPlaceholder?: string
-  /** Follows every count. */
+  /** Unit behind each count. */
   countUnit?: string
   quickRanges?: readonly ('week' | 'month' | 'nextMonth' | 'lastMonth' | 'currentYear')[]
 }
 
-/** How a filter is set; its fields are those of the list's filters. */
+/** The input of a filter. `field` is its key in the list's filters. */
 export type FilterControl<Field extends string = string> =
-  /** The first option stands for all records and names the filter. */
+  /** The first option stands for all records, and its text names the filter. */
   | { control: 'choice'; field: Field; options: readonly FilterOption[] }
-  /** Several at once. Nothing chosen stands for all records. */
+  /** Several options at once. An empty selection stands for all records. */
   | { control: 'choices'; field: Field; label: string; options: readonly FilterOption[] }
   | { control: 'switch'; field: Field; label: string }
-  /** A quarter or month of this year, in `…Range`, `…Title`, `…Quarter` and `…Month`. */
+  /** A quarter or month of this year. Its values are in the fields `…Range`, `…Title`, `…Quarter` and `…Month`. */
   | { control: 'quarter'; field: string; label: string; counted: CountedRecords }
   | { control: 'calendar'; field: Field; counted: CountedDays }
-  /** In the popup for what is seldom asked. */
+  /** A range of days, in the popup for less used filters. */
   | { control: 'days'; field: Field; label: string }
 
 export interface Pagination {
-  /** Counts from 1. */
+  /** Page number, starting at 1. */
   number: number
   size: number
 }
 
 export interface PagedRows<Row> {
   rows: readonly Row[]
-  /** What the filters find: residents with a record that meets them, be it the latest one or not. */
+  /**
+   * Number of records that meet the filters. If a list shows only each resident's latest record, the number of residents
+   * with any such record.
+   */
   total: number
-  /** How many rows there are on all pages together. */
+  /** Number of rows on all pages. */
   listed: number
 }
 
 export interface ListRow {
-  /** Tells the rows of a list apart. */
+  /** Unique within the list. */
   id: number | string
-  /** Whom it is about: a resident, or the head of a household. */
+  /** Name of the resident or of the household's head. */
   residentName: string | null
   certNumId: string | null
 }
 
 export interface Column {
   title: string
-  /** Gets the row as `row`. */
+  /** Component that receives the row as its `row` prop. */
   cell: Component
-  /** Where it stands on a phone, where a row is a card: left and right share a line. */
+  /** Position on a phone, where each row is a card. Left and right share a line. */
   card?: 'left' | 'right'
-  /** Hidden until its arrow is tapped, which a phone doesn't have. */
+  /** Hidden until the doctor taps the arrow beside it. Phones have no such arrow. */
   onDemand?: boolean
 }
 
-/** An upload besides the usual one, with a button of its own in the tool bar. */
+/** An additional upload with its own button in the toolbar. */
 export interface FurtherUpload<Row> {
   label: string
-  /** What the doctor reads while nothing is ticked. */
+  /** Message if no row is selected. */
   hint: string
-  /** Why nothing of the ticked rows can be sent. Asked before the doctor has to say who enters the records. */
+  /** Returns why the selected rows can't be uploaded. Runs before the doctor is asked for the inputter. */
   refusal: (ticked: readonly Row[]) => Promise<string | undefined>
-  /** The server doesn't want to know who enters these records. */
+  /** Set if the upload needs no inputter. */
   asksInputter?: false
-  /** An empty message says nothing. */
+  /** Uploads the rows and returns the result to show. An empty message shows nothing. */
   send: (ticked: readonly Row[], inputter?: Inputter) => Promise<{ message: string }>
 }
 
-/** Where the row stands with which a new check-up begins, and what it is. */
+/** The table and type of the row from which a new check-up takes its first values. */
 export interface CheckupSource {
   table: TableName
   type: HandedOverRecord['type']
 }
 
-export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
-  /** Under which the server grants buttons. */
+export interface ListConfig<Row extends ListRow, PageFilters extends Filters> {
+  /** Code under which the server grants the page's buttons. */
   pageCode?: string
-  /** Above the list, leading to its neighbours. */
+  /** Tabs to related lists, above this one. */
   tabs?: Component
-  /** With nothing chosen. */
-  filters: Chosen
-  /** Where they are kept for the next time. */
+  /** The filters' default values. */
+  filters: PageFilters
+  /** Storage key for the filters, to restore them next time. */
   filterStorageKey?: ChoiceStorageKey
-  controls: readonly FilterControl<Exclude<keyof Chosen & string, AtTheTop>>[]
-  /** The button that takes the filters away doesn't say how many there are. */
+  controls: readonly FilterControl<Exclude<keyof PageFilters & string, TopFilterField>>[]
+  /** Hides the number of active filters on the reset button. */
   plainReset?: true
-  load: (filters: Chosen, page: Pagination) => Promise<PagedRows<Row>>
-  /** 20 when left out. */
+  load: (filters: PageFilters, page: Pagination) => Promise<PagedRows<Row>>
+  /** Number of rows on a page, 20 by default. */
   pageSize?: number
-  /** Rows that may no longer be right don't stay when they can't be read anew. */
+  /** Removes the old rows if loading fails, because they may be outdated. */
   emptiesOnFailure?: boolean
-  /** What the list holds, counted: "总人数：12 人" unless it says otherwise. */
+  /** Returns the text for the number of records, by default "总人数：12 人". */
   countText?: (total: number) => string
   columns: readonly Column[]
-  /** The buttons of the tool bar, besides the uploads. They get the ticked rows and what stands in the search box. */
+  /** Toolbar buttons besides the uploads. They receive the selected rows and the text in the search input. */
   toolbar: Buttons<(ticked: readonly Row[], searchText: string) => unknown>
-  /** The buttons of each row. */
+  /** Buttons of each row. */
   actions: Buttons<(row: Row) => unknown>
-  /** Rows that don't offer one of these buttons, by its key. */
+  /** By button key: returns whether a row hides that button. */
   withholds?: Readonly<Record<string, (row: Row) => boolean>>
-  /** Offers a glance at the resident's last check-up and constitution record. */
+  /** Adds a popup with the resident's latest check-up and constitution record. */
   checkups?: CheckupSource
-  /** Rows can be ticked, for the buttons of the tool bar. */
+  /** Makes rows selectable for the toolbar's actions. */
   ticks?: {
     accepts?: (row: Row) => boolean
-    /** Why rows can't be ticked. */
+    /** Returns the message for rows that can't be selected. */
     refusal?: (count: number) => string
   }
-  /** What "批量上传" does with the ticked rows. */
+  /** Uploads the selected rows when the doctor taps "批量上传". */
   upload?: (ticked: readonly Row[], inputter?: Inputter) => Promise<UploadOutcome>
-  /** What that button is called here. */
+  /** Replaces the label "批量上传". */
   uploadLabel?: string
-  /** As for a further upload. */
+  /** Set if the upload needs no inputter. */
   asksInputter?: false
-  /** Whether nothing can be sent while the system has no address: usually so, but some records go elsewhere. */
+  /** Whether uploads need the system's server address, which is the default. Some records go to another server. */
   asksAddress?: boolean
-  /** By the key of the button. The rows stay ticked. */
+  /** Additional uploads by button key. The rows stay selected afterwards. */
   furtherUploads?: Readonly<Record<string, FurtherUpload<Row>>>
-  /** What to do when there are no records at all. */
+  /** Shown while the list has no records. */
   emptyHint: string
 }

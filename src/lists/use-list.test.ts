@@ -7,7 +7,12 @@ import { useList } from './use-list'
 
 type Row = ListRow & { complete?: boolean }
 
-const row = (id: number, complete = true): Row => ({ id, residentName: '李四', certNumId: '1', complete })
+const createRow = (id: number, complete = true): Row => ({
+  id,
+  residentName: '李四',
+  certNumId: '1',
+  complete,
+})
 const load = vi.fn<ListConfig<Row, typeof filters>['load']>()
 
 const filters = { searchText: '', divisionId: '', status: '0', dueRange: [] as string[], checked: false }
@@ -36,22 +41,22 @@ let feedback: TestFeedback
 beforeEach(() => {
   feedback = installTestPlatform().feedback
   load.mockReset()
-  load.mockResolvedValue({ rows: [row(1)], total: 1, listed: 1 })
+  load.mockResolvedValue({ rows: [createRow(1)], total: 1, listed: 1 })
 })
 
-it('drops an answer that a later question has overtaken', async () => {
-  let answerFirst = (_page: PagedRows<Row>) => {}
-  load.mockReturnValueOnce(new Promise((resolve) => (answerFirst = resolve)))
+it('ignores the result of a query if a later one has started', async () => {
+  let resolveFirst = (_page: PagedRows<Row>) => {}
+  load.mockReturnValueOnce(new Promise((resolve) => (resolveFirst = resolve)))
   const list = useList(config)
-  const first = list.getDataList()
+  const firstQuery = list.getDataList()
   await list.btnSearch({ searchText: '李' })
-  answerFirst({ rows: [], total: 0, listed: 0 })
-  await first
+  resolveFirst({ rows: [], total: 0, listed: 0 })
+  await firstQuery
   expect(list.listData.value).toHaveLength(1)
   expect(list.loading.value).toBe(false)
 })
 
-it('says of how many residents only earlier records meet the filters', async () => {
+it('counts the residents of whom only earlier records meet the filters', async () => {
   load.mockResolvedValue({ rows: [], total: 8, listed: 0 })
   const list = useList(config)
   await list.getDataList()
@@ -60,7 +65,7 @@ it('says of how many residents only earlier records meet the filters', async () 
   expect(list.earlierCount.value).toBe(8)
 })
 
-it('keeps the rows and says so when a query fails', async () => {
+it('keeps the rows and shows a message when a query fails', async () => {
   const list = useList(config)
   await list.getDataList()
   vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -70,7 +75,7 @@ it('keeps the rows and says so when a query fails', async () => {
   expect(feedback.toasts).toEqual(['查询失败，请重试'])
 })
 
-it('opens with the filters of its last query, and the grid that another list has chosen', async () => {
+it('restores its last filters, and the grid that was selected in another list', async () => {
   await useList(config).btnSearch({ status: '未上传', dueRange: ['2026-01-01', '2026-01-31'], checked: true })
   await useList({ ...config, filterStorageKey: 'other_filters' }).btnSearch({ divisionId: '02' })
   const list = useList(config)
@@ -81,7 +86,7 @@ it('opens with the filters of its last query, and the grid that another list has
   expect(list.activeFilterCount.value).toBe(0)
 })
 
-it('goes back a page when the last one has lost its only row', async () => {
+it('goes back a page when the last page becomes empty', async () => {
   const list = useList(config)
   await list.changePage(3)
   load.mockResolvedValueOnce({ rows: [], total: 40, listed: 40 })
@@ -90,12 +95,16 @@ it('goes back a page when the last one has lost its only row', async () => {
 })
 
 it.each([
-  { grid: '01', of: 'another grid', toasts: [expect.stringContaining('不在所选网格内')] },
-  { grid: '02', of: 'this grid', toasts: [] },
-])('says why a record of $of that was just saved is missing', async ({ grid, toasts }) => {
+  {
+    grid: '01',
+    title: 'explains that a saved record belongs to another grid',
+    toasts: [expect.stringContaining('不在所选网格内')],
+  },
+  { grid: '02', title: 'shows no message if a saved record is in the list', toasts: [] },
+])('$title', async ({ grid, toasts }) => {
   load.mockImplementation(async ({ searchText, divisionId }) => {
-    const isAsked = searchText === '7' && ['', grid].includes(divisionId)
-    return { rows: isAsked ? [row(7)] : [], total: 0, listed: 0 }
+    const isMatch = searchText === '7' && ['', grid].includes(divisionId)
+    return { rows: isMatch ? [createRow(7)] : [], total: 0, listed: 0 }
   })
   const list = useList(config)
   await list.btnSearch({ divisionId: '02' })
@@ -103,48 +112,52 @@ it.each([
   expect(feedback.toasts).toEqual(toasts)
 })
 
-it('shows the next page alone when records change while it is on its way', async () => {
-  const pageOf = (id: number) => ({ rows: [row(id)], total: 40, listed: 40 })
-  load.mockImplementation(async (_filters, { number }) => pageOf(number))
+it('shows the next page when records change while it loads', async () => {
+  const createPage = (id: number) => ({ rows: [createRow(id)], total: 40, listed: 40 })
+  load.mockImplementation(async (_filters, { number }) => createPage(number))
   const list = useList(config)
   await list.getDataList()
   await Promise.all([list.changePage(2), list.initData()])
-  expect(list.listData.value).toEqual(pageOf(2).rows)
+  expect(list.listData.value).toEqual(createPage(2).rows)
 })
 
-it('keeps no row ticked that the doctor no longer sees', async () => {
-  load.mockImplementation(async (_filters, { number }) => ({ rows: [row(number)], total: 40, listed: 40 }))
+it('deselects rows that the doctor no longer sees', async () => {
+  load.mockImplementation(async (_filters, { number }) => ({
+    rows: [createRow(number)],
+    total: 40,
+    listed: 40,
+  }))
   const list = useList(config)
   await list.getDataList()
   list.selectionChange(list.listData.value)
   await Promise.all([list.initData(), list.initData()])
   expect(list.selectedList.value).toEqual(list.listData.value)
 
-  const changed = list.changePage(2)
+  const pageChange = list.changePage(2)
   list.selectionChange(list.listData.value)
-  await changed
-  expect([list.listData.value, list.selectedList.value]).toEqual([[row(2)], []])
+  await pageChange
+  expect([list.listData.value, list.selectedList.value]).toEqual([[createRow(2)], []])
 })
 
-it('ticks only what can be uploaded', () => {
+it('selects only rows that can be uploaded', () => {
   const list = useList(config)
-  const [complete, ...others] = [row(1), row(2, false), row(3, false)] as const
-  list.selectionChange([complete, ...others])
-  expect(list.selectedList.value).toEqual([complete])
+  const [completeRow, ...incompleteRows] = [createRow(1), createRow(2, false), createRow(3, false)] as const
+  list.selectionChange([completeRow, ...incompleteRows])
+  expect(list.selectedList.value).toEqual([completeRow])
   expect(feedback.toasts).toEqual(['2条不能上传'])
 })
 
-it('leaves the rows ticked for as long as they are on their way', async () => {
+it('keeps the rows selected during their upload', async () => {
   platform.storage.set('sysWebUrl', 'http://server')
-  const seen: unknown[] = []
+  const stateDuringUpload: unknown[] = []
   const upload = async () => {
-    seen.push(list.isSending.value, list.selectedList.value)
+    stateDuringUpload.push(list.isSending.value, list.selectedList.value)
     return { message: '' } as UploadOutcome
   }
   const list = useList({ ...config, upload })
   await list.getDataList()
   list.selectionChange(list.listData.value)
   await list.batchUpload()
-  expect(seen).toEqual([true, [row(1)]])
+  expect(stateDuringUpload).toEqual([true, [createRow(1)]])
   expect([list.isSending.value, list.selectedList.value]).toEqual([false, []])
 })

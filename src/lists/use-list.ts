@@ -1,4 +1,4 @@
-/** The state of a list page: what is asked for, which rows are there, and which of them are ticked. */
+/** The state of a list page: its filters, its rows, and the selected rows. */
 import { computed, ref, shallowRef } from 'vue'
 import { isSameIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
@@ -9,64 +9,69 @@ import { keepRowPositions } from './keep-places'
 import { loadCache, saveCache, saveGrid } from './kept-filters'
 import type { FilterControl, Filters, FurtherUpload, ListConfig, ListRow, PagedRows } from './types'
 
-const USUAL_PAGE_SIZE = 20
-/** A second tap this soon after an upload must not cover what became of it. */
+const DEFAULT_PAGE_SIZE = 20
+/** Within this time after an upload, a second tap must not replace the result's message. */
 const DOUBLE_TAP_MS = 1_000
 
-/** The field in which a control keeps what narrows the list. */
+/** Returns the field that holds the value of a filter. */
 export const getFilterField = (control: FilterControl) =>
   control.control === 'quarter' ? `${control.field}Range` : control.field
 
-interface ListHost {
-  /** Answers nothing when the doctor thinks better of the upload. */
+interface ListCallbacks {
+  /** Returns undefined if the doctor cancels the upload. */
   askInputter?: () => Promise<{ inputter?: Inputter } | undefined>
-  /** Other rows have arrived than the doctor has looked at. */
+  /** Scrolls to the first row after another page or search has loaded. */
   showTop?: () => void
 }
 
-export function useList<Row extends ListRow, Chosen extends Filters>(
-  config: ListConfig<Row, Chosen>,
-  { askInputter = async () => ({}), showTop }: ListHost = {},
+export function useList<Row extends ListRow, PageFilters extends Filters>(
+  config: ListConfig<Row, PageFilters>,
+  { askInputter = async () => ({}), showTop }: ListCallbacks = {},
 ) {
-  const { filters, filterStorageKey, controls, ticks, upload, pageSize = USUAL_PAGE_SIZE } = config
+  const { filters, filterStorageKey, controls, ticks, upload, pageSize = DEFAULT_PAGE_SIZE } = config
   const formData = shallowRef(loadCache(filters, filterStorageKey))
   const listData = shallowRef<readonly Row[]>([])
   const totalRowCount = ref(0)
   const listedCount = ref(0)
   const pageCurrent = ref(1)
   const loading = ref(true)
-  /** The latest question has got no answer. */
   const hasFailed = ref(false)
   const selectedList = shallowRef<readonly Row[]>([])
   const uploadLoading = ref(false)
-  /** Nobody is asked any more. */
+  /** Whether the upload has started, after all questions to the doctor. */
   const isSending = ref(false)
-  let latestQuery = 0
-  let toldAt = Number.NEGATIVE_INFINITY
-  /** The page whose rows are on the screen. */
+  let queryCount = 0
+  let resultShownAt = Number.NEGATIVE_INFINITY
+  /** Page number of the displayed rows. `pageCurrent` is ahead of it while another page loads. */
   let shownPage = 0
 
-  const isTickable = (row: Row) => ticks?.accepts?.(row) ?? true
-  const readPage = (number: number) => config.load(formData.value, { number, size: pageSize })
+  const isSelectable = (row: Row) => ticks?.accepts?.(row) ?? true
+  const loadPage = (number: number) => config.load(formData.value, { number, size: pageSize })
 
-  /** Who has left the page for the first one keeps his place. */
-  async function readInPlace(shown: readonly Row[]): Promise<PagedRows<Row>> {
-    const page = await readPage(pageCurrent.value)
-    const hasLeft = shown.some(({ id }) => !page.rows.some((row) => row.id === id))
-    const first = pageCurrent.value > 1 && hasLeft ? (await readPage(1)).rows : page.rows
-    return { ...page, rows: page.rows.length ? keepRowPositions({ shown, page: page.rows, first }) : [] }
+  /** Loads the page again, and keeps the position of rows that have moved to the first page. */
+  async function reloadInPlace(shownRows: readonly Row[]): Promise<PagedRows<Row>> {
+    const page = await loadPage(pageCurrent.value)
+    const hasMissingRow = shownRows.some(({ id }) => !page.rows.some((row) => row.id === id))
+    const firstPageRows = pageCurrent.value > 1 && hasMissingRow ? (await loadPage(1)).rows : page.rows
+    return {
+      ...page,
+      rows: page.rows.length ? keepRowPositions({ shownRows, pageRows: page.rows, firstPageRows }) : [],
+    }
   }
 
-  /** Rows stay until others arrive. An answer that a later question has overtaken is dropped. */
-  async function show(read: () => Promise<PagedRows<Row>>): Promise<boolean> {
-    const query = ++latestQuery
-    const asked = pageCurrent.value
+  /**
+   * Loads rows and returns whether that succeeded. The old rows stay until then. If a later query has started meanwhile,
+   * the result is ignored.
+   */
+  async function runQuery(load: () => Promise<PagedRows<Row>>): Promise<boolean> {
+    const queryNumber = ++queryCount
+    const queriedPage = pageCurrent.value
     saveCache(formData.value, filterStorageKey)
     loading.value = true
-    const page = await read().catch((error) => {
+    const page = await load().catch((error) => {
       console.error('列表查询失败', error)
     })
-    if (query !== latestQuery) return false
+    if (queryNumber !== queryCount) return false
     loading.value = false
     hasFailed.value = !page
     if (!page) $toast('查询失败，请重试')
@@ -74,17 +79,17 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
       listData.value = page?.rows ?? []
       totalRowCount.value = page?.total ?? 0
       listedCount.value = page?.listed ?? 0
-      shownPage = asked
+      shownPage = queriedPage
     }
-    // Nothing stays ticked that the doctor can't see, like a row that was ticked while another page was on its way.
+    // Deselects rows that the doctor no longer sees, such as one selected while another page was loading.
     const ids = new Set(selectedList.value.map(({ id }) => id))
-    selectedList.value = listData.value.filter((row) => ids.has(row.id) && isTickable(row))
+    selectedList.value = listData.value.filter((row) => ids.has(row.id) && isSelectable(row))
     return !!page
   }
 
   async function getDataList(): Promise<void> {
     selectedList.value = []
-    if (await show(() => readPage(pageCurrent.value))) showTop?.()
+    if (await runQuery(() => loadPage(pageCurrent.value))) showTop?.()
   }
 
   async function changePage(current: number): Promise<void> {
@@ -93,26 +98,27 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     await getDataList()
   }
 
-  /** Says why whoever's record was just saved isn't in the list: it shows another grid. */
-  async function explainAbsence(certNumId: string): Promise<void> {
+  /** After a save, tells the doctor if the resident is missing from the list because of the selected grid. */
+  async function explainMissingResident(certNumId: string): Promise<void> {
     const { divisionId } = formData.value
     if (!divisionId || listData.value.some((row) => isSameIdNumber(row.certNumId, certNumId))) return
     const isListed = async (changes: Filters) => {
-      const asked = { ...formData.value, searchText: certNumId, ...changes }
-      return (await config.load(asked, { number: 1, size: 1 })).rows.length > 0
+      const changedFilters = { ...formData.value, searchText: certNumId, ...changes }
+      return (await config.load(changedFilters, { number: 1, size: 1 })).rows.length > 0
     }
     if (!(await isListed({})) && (await isListed({ divisionId: '' }))) {
       $toast('已保存。这位居民不在所选网格内，所以列表中没有显示')
     }
   }
 
-  /** After records have changed: the last page may have lost its only row. */
-  async function initData(saved = ''): Promise<void> {
-    // Another page may be on its way, and nobody has a place there yet.
-    const shown = shownPage === pageCurrent.value ? listData.value : []
-    const isShown = await show(() => readInPlace(shown))
-    if (isShown && !listData.value.length && pageCurrent.value > 1) await changePage(pageCurrent.value - 1)
-    if (saved) await explainAbsence(saved).catch((error) => console.warn('列表查询失败', error))
+  /** Reloads the list after records have changed, and goes back a page if the last one is now empty. */
+  async function initData(savedIdNumber = ''): Promise<void> {
+    // While another page loads, there are no positions to keep.
+    const shownRows = shownPage === pageCurrent.value ? listData.value : []
+    const isLoaded = await runQuery(() => reloadInPlace(shownRows))
+    if (isLoaded && !listData.value.length && pageCurrent.value > 1) await changePage(pageCurrent.value - 1)
+    if (savedIdNumber)
+      await explainMissingResident(savedIdNumber).catch((error) => console.warn('列表查询失败', error))
   }
 
   async function btnSearch(changes: Filters = {}): Promise<void> {
@@ -122,32 +128,37 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     await getDataList()
   }
 
-  /** The grid and the switches say how the doctor works, not what is looked for, and stay. */
+  /** Keeps the grid and the switches, because they belong to the doctor's way of working and not to a search. */
   async function btnReset(): Promise<void> {
-    const staying = ['divisionId', ...controls.flatMap((one) => (one.control === 'switch' ? one.field : []))]
-    await btnSearch(Object.fromEntries(Object.entries(filters).filter(([field]) => !staying.includes(field))))
+    const keptFields = [
+      'divisionId',
+      ...controls.flatMap((one) => (one.control === 'switch' ? one.field : [])),
+    ]
+    await btnSearch(
+      Object.fromEntries(Object.entries(filters).filter(([field]) => !keptFields.includes(field))),
+    )
   }
 
   const activeFilterCount = computed(() => {
-    const narrowing = controls.filter(({ control }) => control !== 'switch').map(getFilterField)
-    const fields = new Set(['searchText', ...narrowing])
+    const filterFields = controls.filter(({ control }) => control !== 'switch').map(getFilterField)
+    const fields = new Set(['searchText', ...filterFields])
     return [...fields].filter((field) => String(formData.value[field]) !== String(filters[field])).length
   })
 
-  /** Says once why some can't be ticked. */
+  /** Selects rows, and tells the doctor if some of them can't be selected. */
   function selectionChange(rows: readonly Row[]): void {
-    const accepted = rows.filter(isTickable)
-    selectedList.value = accepted
-    const refused = rows.length - accepted.length
-    if (refused && ticks?.refusal) $toast(ticks.refusal(refused))
+    const selectableRows = rows.filter(isSelectable)
+    selectedList.value = selectableRows
+    const refusedCount = rows.length - selectableRows.length
+    if (refusedCount && ticks?.refusal) $toast(ticks.refusal(refusedCount))
   }
 
-  async function uploadTicked(what: Omit<FurtherUpload<Row>, 'label'>): Promise<void> {
-    const { hint, refusal, asksInputter, send } = what
+  async function uploadSelected(options: Omit<FurtherUpload<Row>, 'label'>): Promise<void> {
+    const { hint, refusal, asksInputter, send } = options
     if (uploadLoading.value) return
     const rows = selectedList.value
     if (!rows.length) {
-      if (Date.now() - toldAt > DOUBLE_TAP_MS) $toast(hint)
+      if (Date.now() - resultShownAt > DOUBLE_TAP_MS) $toast(hint)
       return
     }
     if (config.asksAddress !== false && !getSysWebUrl()) return $toast('请先设置上传地址!')
@@ -155,14 +166,14 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     try {
       const reason = await refusal(rows)
       if (reason) return $toast(reason)
-      const asked = asksInputter === false ? {} : await askInputter()
-      if (!asked) return
+      const answer = asksInputter === false ? {} : await askInputter()
+      if (!answer) return
       isSending.value = true
-      const { message } = await send(rows, asked.inputter)
-      // The doctor may have left this list and opened it anew.
+      const { message } = await send(rows, answer.inputter)
+      // Uses an event, because the doctor may have left this list and opened it again.
       platform.events.emit('refresh', { refresh: true })
       if (message) $toast(message)
-      toldAt = Date.now()
+      resultShownAt = Date.now()
     } finally {
       uploadLoading.value = false
       isSending.value = false
@@ -171,7 +182,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
 
   async function batchUpload(): Promise<void> {
     if (!upload) return
-    await uploadTicked({
+    await uploadSelected({
       hint: '请先勾选需要上传的数据!',
       refusal: async () => undefined,
       asksInputter: config.asksInputter,
@@ -188,7 +199,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     formData,
     listData,
     totalRowCount,
-    /** Residents of whom only earlier records meet the filters: the list shows the latest of each. */
+    /** Number of residents of whom only earlier records meet the filters. The list shows just the latest ones. */
     earlierCount: computed(() => (activeFilterCount.value ? totalRowCount.value - listedCount.value : 0)),
     pageCurrent,
     pageCount: computed(() => Math.max(1, Math.ceil(listedCount.value / pageSize))),
@@ -205,6 +216,6 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     btnReset,
     selectionChange,
     batchUpload,
-    uploadTicked,
+    uploadSelected,
   }
 }

@@ -1,10 +1,10 @@
-/** What most lists can be asked, in the columns that most tables have. */
+/** Filters that most lists have, for columns that most tables have. */
 import dayjs from 'dayjs'
 import { type BusinessTableName, businessTables } from '@/database/business-tables'
 import { type FilterCondition, filterByName, filterByText } from './query/condition'
 import type { DayRange, FilterOption } from './types'
 
-/** What a filter with choices holds while nothing is chosen. */
+/** Value of a choice filter that isn't set. */
 export const NO_FILTER = '0'
 
 export const createFilterOptions = (name: string, ...others: FilterOption[]): FilterOption[] => [
@@ -12,7 +12,7 @@ export const createFilterOptions = (name: string, ...others: FilterOption[]): Fi
   ...others,
 ]
 
-/** Narrows a list to records of which something is so, "1", or isn't, "2". */
+/** Options to list records that meet a condition ("1"), or those that don't ("2"). */
 export const createYesNoOptions = (name: string): FilterOption[] =>
   createFilterOptions(
     name,
@@ -20,16 +20,16 @@ export const createYesNoOptions = (name: string): FilterOption[] =>
     { value: '2', text: '否', chosen: `${name}：否` },
   )
 
-const statuses = ['已上传', '未上传', '上传失败']
+const UPLOAD_STATUSES = ['已上传', '未上传', '上传失败']
 export const uploadStatusList = createFilterOptions(
   '上传状态',
-  ...statuses.map((text) => ({ value: text, text })),
+  ...UPLOAD_STATUSES.map((text) => ({ value: text, text })),
 )
 
-/** What a filter asks, or nothing while it is not set. */
+/** A filter's condition, or a falsy value if the filter isn't set. */
 export type OptionalFilter = FilterCondition | false | undefined
 
-/** A name, or a part of an ID number: names have letters and dots of all kinds, but no digits. */
+/** Searches by ID number if the text contains a digit, and otherwise by name. */
 export const filterByResident = (text: string, name = 'residentName', number = 'certNumId'): OptionalFilter =>
   text !== '' && (/\d/.test(text) ? filterByText(number, text) : filterByName(name, text))
 
@@ -39,7 +39,7 @@ export const filterByGrid = (code: string): OptionalFilter =>
 export const filterByUploadStatus = (table: BusinessTableName, status: string): OptionalFilter =>
   status !== NO_FILTER && filterByText(businessTables[table].status, status)
 
-/** From the beginning of the first day to the end of the last. */
+/** Returns the start of the first day and the end of the last, or undefined if a day is missing. */
 export function getTimeBounds([first, last]: DayRange): number[] | undefined {
   const bounds = [
     dayjs(first || null)
@@ -57,5 +57,5 @@ export function filterByDays(column: string, range: DayRange): OptionalFilter {
   return values && { column, operator: 'between', values }
 }
 
-export const combineFilters = (...asked: OptionalFilter[]): FilterCondition[] =>
-  asked.flatMap((one) => one || [])
+export const combineFilters = (...filters: OptionalFilter[]): FilterCondition[] =>
+  filters.flatMap((one) => one || [])

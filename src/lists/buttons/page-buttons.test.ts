@@ -1,27 +1,36 @@
 import { expect, it } from 'vitest'
 import { choosePageButtons } from './page-buttons'
 
-const act = () => {}
-const toolbar = {
-  batchUpload: act,
-  copdActiveVisit: act,
-  getProfile: { onlyGranted: true, run: act },
+const doNothing = () => {}
+const toolbarButtons = {
+  batchUpload: doNothing,
+  copdActiveVisit: doNothing,
+  getProfile: { onlyGranted: true, run: doNothing },
 } as const
-const row = { handleCreate: act, handleEdit: act, handleFollowup: { label: '随访', run: act } }
-const granted = (...paths: string[]) => paths.map((path) => ({ path, name: `${path}!` }))
+const rowButtons = {
+  handleCreate: doNothing,
+  handleEdit: doNothing,
+  handleFollowup: { label: '随访', run: doNothing },
+}
+const grantButtons = (...paths: string[]) => paths.map((path) => ({ path, name: `${path}!` }))
 
 it.each([
-  ['the usual ones when the server grants none', toolbar, [], ['批量上传', '新建主动随访']],
-  ['its own ones under their own names', row, [], ['新建', '编辑', '随访']],
-  ['no usual ones beside granted ones', toolbar, granted('handleEdit'), []],
+  ['the default buttons if the server grants none', toolbarButtons, [], ['批量上传', '新建主动随访']],
+  ['the label that the list gives a button', rowButtons, [], ['新建', '编辑', '随访']],
+  ['no default buttons if the server grants another one', toolbarButtons, grantButtons('handleEdit'), []],
   [
-    'granted ones with parameters',
-    row,
-    granted('handleEdit?x=1', 'handleCreate'),
+    'granted buttons, with or without parameters',
+    rowButtons,
+    grantButtons('handleEdit?x=1', 'handleCreate'),
     ['handleEdit?x=1!', 'handleCreate!'],
   ],
-  ['what needs a grant when it is granted', toolbar, granted('getProfile'), ['getProfile!']],
-  ['nothing that the list has no answer for', row, granted('somethingNew'), []],
-])('offers %s', (_, offered, grants, names) => {
-  expect(choosePageButtons(offered, grants).map(({ name }) => name)).toEqual(names)
+  [
+    'a button without default once the server grants it',
+    toolbarButtons,
+    grantButtons('getProfile'),
+    ['getProfile!'],
+  ],
+  ['no granted button that the list doesn’t support', rowButtons, grantButtons('somethingNew'), []],
+])('shows %s', (_, listButtons, grantedButtons, names) => {
+  expect(choosePageButtons(listButtons, grantedButtons).map(({ name }) => name)).toEqual(names)
 })

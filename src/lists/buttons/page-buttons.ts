@@ -1,48 +1,54 @@
-/** Which buttons a list shows: of those that it offers, what the server grants the account, else the usual ones. */
+/**
+ * Determines which buttons a list shows: those that the server grants the account, or the default ones if it grants
+ * none.
+ */
 import { type ButtonConfig, getButtonConfig } from '@/store/permissions'
 
-export interface ButtonOptions<Act> extends Partial<Omit<ButtonConfig, 'location'>> {
-  run: Act
-  /** Not usual: it needs the server's grant. */
+export interface ButtonOptions<Action> extends Partial<Omit<ButtonConfig, 'location'>> {
+  run: Action
+  /** Hidden unless the server grants it. */
   onlyGranted?: true
 }
 
-/** What a tap does. How the button looks is said beside it only where that isn't usual for its key. */
-export type Button<Act> = Act | ButtonOptions<Act>
+/** The function to run, or options if the button differs from the default look of its key. */
+export type Button<Action> = Action | ButtonOptions<Action>
 
-/** By the key under which the server grants them, in the order in which they are usually shown. */
-export type Buttons<Act> = Readonly<Record<string, Button<Act>>>
+/** By the key under which the server grants each button, in their default order. */
+export type Buttons<Action> = Readonly<Record<string, Button<Action>>>
 
-/** As the server grants it. The path is the button's key, possibly followed by "?" and parameters. */
+/** A button as the server grants it. `path` is its key, possibly followed by "?" and parameters. */
 export interface GrantedButton {
   path: string
   name: string
 }
 
-export interface ShownButton<Act> extends GrantedButton, Omit<ButtonConfig, 'location' | 'label'> {
-  run: Act
+export interface ShownButton<Action> extends GrantedButton, Omit<ButtonConfig, 'location' | 'label'> {
+  run: Action
 }
 
-type AnyAct = (...args: never[]) => unknown
+type AnyAction = (...args: never[]) => unknown
 
-const optionsOf = <Act extends AnyAct>(button: Button<Act>): ButtonOptions<Act> =>
+const getOptions = <Action extends AnyAction>(button: Button<Action>): ButtonOptions<Action> =>
   typeof button === 'function' ? { run: button } : button
 
-const keyOf = ({ path }: GrantedButton) => path.split('?')[0]!
+const getKey = ({ path }: GrantedButton) => path.split('?')[0]!
 
-/** Once the server grants any button of a page, only those count, in the tool bar and in the rows. */
-export function choosePageButtons<Act extends AnyAct>(
-  offered: Buttons<Act>,
-  granted: readonly GrantedButton[],
-): readonly ShownButton<Act>[] {
-  const usual = () =>
-    Object.keys(offered)
-      .filter((key) => !optionsOf(offered[key]!).onlyGranted)
+/**
+ * Returns the granted buttons that the list supports. The default ones appear only if the server grants the page no
+ * button at all.
+ */
+export function choosePageButtons<Action extends AnyAction>(
+  listButtons: Buttons<Action>,
+  grantedButtons: readonly GrantedButton[],
+): readonly ShownButton<Action>[] {
+  const getDefaultButtons = () =>
+    Object.keys(listButtons)
+      .filter((key) => !getOptions(listButtons[key]!).onlyGranted)
       .map((path) => ({ path, name: '' }))
-  return (granted.length ? granted : usual())
-    .filter((button) => Object.hasOwn(offered, keyOf(button)))
+  return (grantedButtons.length ? grantedButtons : getDefaultButtons())
+    .filter((button) => Object.hasOwn(listButtons, getKey(button)))
     .map(({ path, name }) => {
-      const { run, onlyGranted: _, ...look } = optionsOf(offered[keyOf({ path, name })]!)
+      const { run, onlyGranted: _, ...look } = getOptions(listButtons[getKey({ path, name })]!)
       const { type, icon, label = path } = { ...getButtonConfig(path), ...look }
       return { path, name: name || label, type, icon, run }
     })

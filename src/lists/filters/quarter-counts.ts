@@ -1,16 +1,16 @@
-/** How many residents were visited in each quarter and month of a year, and how many are due. */
+/** Counts the residents who were visited in each quarter and month of a year, and those who are due. */
 import dayjs from 'dayjs'
 import { queryWithCache } from '../query/unchanged'
 import type { CountedRecords } from '../types'
 import { buildCountedCondition } from './counted-rows'
 
 export interface VisitCounts {
-  /** 1 to 4, or 1 to 12. */
+  /** Quarter from 1 to 4, or month from 1 to 12. */
   value: number
   label: string
   visited: number
   unvisited: number
-  /** Due for their next visit. */
+  /** Number of residents whose next visit is due. */
   nextCount: number
 }
 
@@ -20,69 +20,77 @@ export interface QuarterCounts extends VisitCounts {
 
 const QUARTERS = ['一季度(1-3月)', '二季度(4-6月)', '三季度(7-9月)', '四季度(10-12月)']
 
-/** Residents alike: bit 1 stands for January, bit 12 for December. */
-interface Group {
+/** Residents with the same months. Bit 1 of `visited` and `due` stands for January, bit 12 for December. */
+interface ResidentGroup {
   visited: number | null
   due: number | null
   residents: number
 }
 
-/** Counts the months that have begun. */
-const monthOf = (column: string, starts: readonly number[]) =>
-  starts
+/** Returns SQL for the month of a time, from 1 to 12: the number of months that have begun by then. */
+const buildMonthSql = (column: string, monthStarts: readonly number[]) =>
+  monthStarts
     .slice(0, 12)
     .map((_, position) => `(${column} >= ?${position + 1})`)
     .join(' + ')
 
-/** A resident who comes twice in a quarter counts once, so months can't be added up: each resident keeps a set of them. */
-async function readGroups(records: CountedRecords, divisionId: string, year: number) {
-  const starts = Array.from({ length: 13 }, (_, month) => new Date(year, month, 1).getTime())
-  const values: unknown[] = [...starts]
-  const counted = buildCountedCondition(records, divisionId, values)
-  // Most dates are outside of the year.
-  const months = (column: string) =>
-    `sum(DISTINCT 1 << (${monthOf(column, starts)})) FILTER (WHERE ${column} >= ?1 AND ${column} < ?13)`
-  return queryWithCache<Group>(
+/**
+ * Reads the months of each resident as a set. Monthly counts can't be added up, because a resident counts only once a
+ * quarter.
+ */
+async function readResidentGroups(records: CountedRecords, divisionId: string, year: number) {
+  const monthStarts = Array.from({ length: 13 }, (_, month) => new Date(year, month, 1).getTime())
+  const values: unknown[] = [...monthStarts]
+  const condition = buildCountedCondition(records, divisionId, values)
+  // Skips dates outside of the year first, because most of them are.
+  const buildMonthSetSql = (column: string) =>
+    `sum(DISTINCT 1 << (${buildMonthSql(column, monthStarts)})) FILTER (WHERE ${column} >= ?1 AND ${column} < ?13)`
+  return queryWithCache<ResidentGroup>(
     `SELECT visited, due, count(*) AS residents FROM (
-       SELECT ${months('followupDate')} AS visited, ${months('nextFlupDate')} AS due
-       FROM ${records.tableName} WHERE ${counted} GROUP BY certNumId
+       SELECT ${buildMonthSetSql('followupDate')} AS visited, ${buildMonthSetSql('nextFlupDate')} AS due
+       FROM ${records.tableName} WHERE ${condition} GROUP BY certNumId
      ) GROUP BY visited, due`,
     values,
   )
 }
 
-const monthsFrom = (first: number, count: number) => ((1 << count) - 1) << first
+const getMonthBits = (firstMonth: number, count: number) => ((1 << count) - 1) << firstMonth
 
 export async function readQuarterCounts(
   counted: CountedRecords,
   divisionId: string,
   year = dayjs().year(),
 ): Promise<QuarterCounts[]> {
-  const groups = await readGroups(counted, divisionId, year).catch((error) => {
+  const groups = await readResidentGroups(counted, divisionId, year).catch((error) => {
     console.error('随访统计失败', error)
     return []
   })
-  const residents = (has: (group: Group) => boolean | number) =>
+  const countResidents = (has: (group: ResidentGroup) => boolean | number) =>
     groups.reduce((sum, group) => sum + (has(group) ? group.residents : 0), 0)
-  const total = residents(() => true)
-  /** Who hasn't come since `since` counts as not visited. */
-  const counts = (value: number, label: string, months: number, since = months): VisitCounts => ({
+  const total = countResidents(() => true)
+  /** Residents without a visit in `visitMonthBits` count as unvisited. */
+  const createCounts = (
+    value: number,
+    label: string,
+    monthBits: number,
+    visitMonthBits = monthBits,
+  ): VisitCounts => ({
     value,
     label,
-    visited: residents(({ visited }) => (visited ?? 0) & months),
-    unvisited: total - residents(({ visited }) => (visited ?? 0) & since),
-    nextCount: residents(({ due }) => (due ?? 0) & months),
+    visited: countResidents(({ visited }) => (visited ?? 0) & monthBits),
+    unvisited: total - countResidents(({ visited }) => (visited ?? 0) & visitMonthBits),
+    nextCount: countResidents(({ due }) => (due ?? 0) & monthBits),
   })
   return QUARTERS.map((label, quarter) => {
-    const first = quarter * 3 + 1
+    const firstMonth = quarter * 3 + 1
     return {
-      ...counts(quarter + 1, label, monthsFrom(first, 3)),
-      months: [0, 1, 2].map((later) =>
-        counts(
-          first + later,
-          `${first + later}月`,
-          monthsFrom(first + later, 1),
-          monthsFrom(first, later + 1),
+      ...createCounts(quarter + 1, label, getMonthBits(firstMonth, 3)),
+      months: [0, 1, 2].map((offset) =>
+        createCounts(
+          firstMonth + offset,
+          `${firstMonth + offset}月`,
+          getMonthBits(firstMonth + offset, 1),
+          getMonthBits(firstMonth, offset + 1),
         ),
       ),
     }

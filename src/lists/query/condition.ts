@@ -1,65 +1,68 @@
-/** What a filter asks of a column. The same conditions narrow a page's rows and the number beside them. */
+/** Filter conditions as SQL, both for the rows of a page and for their total number. */
 import { nameToLikePattern, toLikePattern } from '@/common/text'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { SqlInput } from '@/platform'
 
-const comparisons = {
+const OPERATOR_SQL = {
   '=': (column: string) => `${column} = ?`,
   '<>': (column: string) => `${column} <> ?`,
   contains: (column: string) => `${column} LIKE ? ESCAPE '\\'`,
   between: (column: string) => `${column} BETWEEN ? AND ?`,
-  /** A day that isn't there is in no range. */
+  /** A missing day is outside of every range. */
   outside: (column: string) => `(${column} BETWEEN ? AND ?) IS NOT TRUE`,
 }
 
 interface Comparison {
   column: string
-  /** Compares the time that has passed since this other column. */
+  /** Another column with a time. The condition then compares the time between the two. */
   since?: string
-  /** Compares the number that a text holds: "100.00" is 100. */
+  /** Compares texts as numbers: "100.00" equals 100. */
   isNumber?: true
-  operator: keyof typeof comparisons
+  operator: keyof typeof OPERATOR_SQL
   values: readonly SqlInput[]
 }
 
 export type FilterCondition =
   | Comparison
-  /** One of them is enough. */
+  /** At least one of these conditions must hold. */
   | { any: readonly FilterCondition[] }
-  /** What no comparison can say. It calls the list's table by its name. */
+  /** Any other SQL condition. It refers to the list's table by its name. */
   | { sql: string }
 
-const like = (column: string, pattern: string): FilterCondition => ({
+const buildLikeCondition = (column: string, pattern: string): FilterCondition => ({
   column,
   operator: 'contains',
   values: [`%${pattern}%`],
 })
 
 export const filterByText = (column: string, text: string): FilterCondition =>
-  like(column, toLikePattern(text))
+  buildLikeCondition(column, toLikePattern(text))
 export const filterByName = (column: string, name: string): FilterCondition =>
-  like(column, nameToLikePattern(name))
+  buildLikeCondition(column, nameToLikePattern(name))
 
 export function buildConditionSql(table: string, condition: FilterCondition): string {
   if ('any' in condition) return `(${condition.any.map((one) => buildConditionSql(table, one)).join(' OR ')})`
   if ('sql' in condition) return `(${condition.sql})`
   const { column, since, isNumber, operator } = condition
-  const own = `${table}.${column}`
-  // Forms leave an empty text where a date or a number is missing, and it would count as 0.
-  const given = since || isNumber ? `NULLIF(${own}, '')` : own
-  // What follows nothing is no number of days later.
-  if (since) return comparisons[operator](`(${given} - ifnull(${table}.${since}, 0))`)
-  return comparisons[operator](isNumber ? `CAST(${given} AS REAL)` : given)
+  const qualifiedColumn = `${table}.${column}`
+  // Records have an empty text for a missing date or number, which would count as 0.
+  const value = since || isNumber ? `NULLIF(${qualifiedColumn}, '')` : qualifiedColumn
+  // If the `since` column is empty, the result is far too large for any range.
+  if (since) return OPERATOR_SQL[operator](`(${value} - ifnull(${table}.${since}, 0))`)
+  return OPERATOR_SQL[operator](isNumber ? `CAST(${value} AS REAL)` : value)
 }
 
-/** In the order in which the statement asks for them. */
+/** Returns the values in the order of their placeholders. */
 export const getConditionValues = (conditions: readonly FilterCondition[]): SqlInput[] =>
   conditions.flatMap((condition) => {
     if ('any' in condition) return getConditionValues(condition.any)
     return 'sql' in condition ? [] : condition.values
   })
 
-/** The records that meet all conditions. The filters come first: they leave the fewest. */
+/**
+ * Returns the SQL for records that meet all conditions. These come before the check for deleted records, because they
+ * exclude more.
+ */
 export const buildWhereSql = (table: string, conditions: readonly FilterCondition[]): string =>
   [...conditions.map((condition) => buildConditionSql(table, condition)), notDeletedCondition(table)].join(
     ' AND ',

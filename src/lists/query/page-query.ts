@@ -1,4 +1,4 @@
-/** Reads one page of a list and how many there are in all. */
+/** Reads one page of a list, and counts all records that meet the filters. */
 import type { TableName } from '@/database/schema'
 import type { SqlInput } from '@/platform'
 import { parseRecord } from '@/records/stored'
@@ -9,17 +9,17 @@ import { queryWithCache } from './unchanged'
 
 export interface ListQuery {
   table: TableName
-  /** Which records of the table the list is about, whatever the filters say. */
+  /** Conditions that always apply to this list, such as the kind of visit. */
   kind?: readonly FilterCondition[]
-  /** What the filters ask. */
+  /** Conditions from the filters. */
   conditions: readonly FilterCondition[]
-  /** Names of columns, or expressions for what other tables know about the row. */
+  /** Column names, or SQL expressions for values from other tables. */
   columns: readonly string[]
-  /** Fields of the stored form, which is never read whole: it may hold photographs. */
+  /** Keys to read from the stored form. The whole form may contain photos. */
   formFields?: readonly string[]
-  /** Columns, the greatest value first. */
+  /** Columns to sort by, in descending order. */
   order: readonly string[]
-  /** Of each `per`, only the records with the greatest `by`. The filters don't change which ones these are. */
+  /** Lists only the record with the highest `by` for each value of `per`, and then applies the filters. */
   latest?: { per: string; by: string }
 }
 
@@ -28,34 +28,37 @@ interface Statement {
   values: readonly SqlInput[]
 }
 
-const inOrder = ({ table, order }: ListQuery) =>
+const buildOrderSql = ({ table, order }: ListQuery) =>
   `ORDER BY ${order.map((column) => `${table}.${column} DESC`).join()}`
 
-/** What the page reads and what it counts. */
-function statementsFor(query: ListQuery): { places: Statement; total: Statement } {
+/** Returns the statements that find the rows of a page and count all of them. */
+function buildPageStatements(query: ListQuery): { places: Statement; total: Statement } {
   const { table, kind = [], conditions, latest } = query
   if (latest) {
-    const ofLatest = { ...query, kind, latest }
-    return { places: buildLatestQuery(ofLatest), total: buildOwnerCountQuery(ofLatest) }
+    const latestQuery = { ...query, kind, latest }
+    return { places: buildLatestQuery(latestQuery), total: buildOwnerCountQuery(latestQuery) }
   }
-  const asked = [...kind, ...conditions]
-  const found = `FROM ${table} WHERE ${buildWhereSql(table, asked)}`
-  const values = getConditionValues(asked)
+  const allConditions = [...kind, ...conditions]
+  const fromSql = `FROM ${table} WHERE ${buildWhereSql(table, allConditions)}`
+  const values = getConditionValues(allConditions)
   return {
-    places: { sql: `SELECT ${table}.rowid AS place, NULL AS listed ${found} ${inOrder(query)}`, values },
-    total: { sql: `SELECT count(*) AS total ${found}`, values },
+    places: {
+      sql: `SELECT ${table}.rowid AS place, NULL AS listed ${fromSql} ${buildOrderSql(query)}`,
+      values,
+    },
+    total: { sql: `SELECT count(*) AS total ${fromSql}`, values },
   }
 }
 
-/** The rows are found first, by columns that an index holds; only those of the page are read. */
+/** Finds the row IDs first, which needs only indexed columns, and then reads just the rows of this page. */
 function readRows<Row>(query: ListQuery, places: Statement, { number, size }: Pagination) {
   const { table, columns, formFields } = query
   const fields = formFields?.map((field) => `'${field}', data -> '$.${field}'`).join()
-  const form = fields ? `CASE WHEN json_valid(data) THEN json_object(${fields}) END` : 'NULL'
+  const formSql = fields ? `CASE WHEN json_valid(data) THEN json_object(${fields}) END` : 'NULL'
   return queryWithCache<Row & { form: string | null; listed: number | null }>(
-    `SELECT ${columns.join()}, ${form} AS form, listed
-     FROM (${places.sql} LIMIT ? OFFSET ?) CROSS JOIN ${table} ON ${table}.rowid = place ${inOrder(query)}`,
-    // One row more tells whether another page follows.
+    `SELECT ${columns.join()}, ${formSql} AS form, listed
+     FROM (${places.sql} LIMIT ? OFFSET ?) CROSS JOIN ${table} ON ${table}.rowid = place ${buildOrderSql(query)}`,
+    // One additional row shows whether there is another page.
     [...places.values, size + 1, (number - 1) * size],
   )
 }
@@ -64,18 +67,18 @@ export type RowWithForm<Row> = Row & { form: Readonly<Record<string, unknown>> }
 
 export async function readListPage<Row>(
   query: ListQuery,
-  window: Pagination,
+  pagination: Pagination,
 ): Promise<PagedRows<RowWithForm<Row>>> {
-  const { places, total } = statementsFor(query)
-  const [rows, [counted]] = await Promise.all([
-    readRows<Row>(query, places, window),
+  const { places, total } = buildPageStatements(query)
+  const [rows, [countRow]] = await Promise.all([
+    readRows<Row>(query, places, pagination),
     queryWithCache<{ total: number }>(total.sql, total.values),
   ])
-  const found = counted?.total ?? 0
-  const listed = query.latest ? (rows[0]?.listed ?? 0) : found
+  const matchCount = countRow?.total ?? 0
+  const listedCount = query.latest ? (rows[0]?.listed ?? 0) : matchCount
   return {
-    rows: rows.slice(0, window.size).map((row) => ({ ...row, form: parseRecord(row.form) ?? {} })),
-    total: found,
-    listed: Math.max(listed, (window.number - 1) * window.size + rows.length),
+    rows: rows.slice(0, pagination.size).map((row) => ({ ...row, form: parseRecord(row.form) ?? {} })),
+    total: matchCount,
+    listed: Math.max(listedCount, (pagination.number - 1) * pagination.size + rows.length),
   }
 }

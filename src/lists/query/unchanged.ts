@@ -4,29 +4,26 @@ import type { SqlParameters } from '@/database/operations'
 import { waitForSqliteReady } from '@/database/ready'
 import type { SqlRow } from '@/platform'
 
-const MOST_ANSWERS = 50
+const CACHE_LIMIT = 50
 
-const answers = new Map<string, unknown[]>()
-let state = ''
+const cachedRows = new Map<string, unknown[]>()
+let cachedVersion = ''
 
-async function readState(): Promise<string> {
+async function readDatabaseVersion(): Promise<string> {
   const [row] = await sqlModel<{ changes: number }>('SELECT total_changes() AS changes')
   return `${getDataVersion()} ${row?.changes}`
 }
 
-/**
- * Reads from the database, or answers what the same statement gave before: that is still right as long as nothing
- * at all was written since.
- */
+/** Caches the rows of each statement until anything is written to the database. */
 export async function queryWithCache<T = SqlRow>(sql: string, values: SqlParameters = []): Promise<T[]> {
   await waitForSqliteReady()
-  const current = await readState()
-  if (current !== state || answers.size > MOST_ANSWERS) answers.clear()
-  state = current
+  const version = await readDatabaseVersion()
+  if (version !== cachedVersion || cachedRows.size > CACHE_LIMIT) cachedRows.clear()
+  cachedVersion = version
   const key = JSON.stringify([sql, values])
-  const known = answers.get(key)
-  if (known) return known as T[]
+  const cached = cachedRows.get(key)
+  if (cached) return cached as T[]
   const rows = await sqlModel<T>(sql, values)
-  if (state === current) answers.set(key, rows)
+  if (cachedVersion === version) cachedRows.set(key, rows)
   return rows
 }
