@@ -42,7 +42,7 @@ type BusinessTablesByName = {
   }
 }
 
-/** In the order in which the doctor sees them when restoring deleted records. */
+/** Sorted as the doctor sees them when restoring deleted records. */
 export const businessTables = {
   familyFile: {
     table: 'familyFile',

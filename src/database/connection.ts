@@ -9,7 +9,7 @@ import { type ColumnDefinitions, columnsOf } from './schema'
 import { buildCreateIndexSql, buildCreateTableSql } from './table-sql'
 import { enqueueSqliteWriteTask, runQueuedSqliteWriteStatement } from './write-queue'
 
-/** Wait until the database is prepared, because pages may be opened earlier. */
+/** These reads wait until the database is prepared, because pages may be opened earlier. */
 export const { sqlModel, findModel, pageModel } = createDatabaseOperations(async (work) => {
   await waitForPreparation()
   return work()

@@ -28,12 +28,12 @@ const IDENTITY_KEYS = ['barcodeNum', 'residentName', 'certNumId', 'sex', 'age', 
 /** Returns the exam record, completed with the resident's data from the entry. */
 export const getExamRecord = (key: ExamListKey, entry: ExamEntry): DataRecord => {
   const record = entry[EXAM_RECORD_KEYS[key]]
-  const identity = Object.fromEntries(IDENTITY_KEYS.map((name) => [name, toText(entry[name])]))
+  const identityFields = Object.fromEntries(IDENTITY_KEYS.map((name) => [name, toText(entry[name])]))
   // Empty values of the record count, too: a wrong ID number that the doctor deleted stays deleted. Only an empty date
   // is replaced by that of the entry.
   const { examDate, ...recordValues } = isRecord(record) ? record : {}
-  const { barcodeNum } = identity
-  return { ...identity, ...recordValues, ...(!isBlank(examDate) && { examDate }), barcodeNum }
+  const { barcodeNum } = identityFields
+  return { ...identityFields, ...recordValues, ...(!isBlank(examDate) && { examDate }), barcodeNum }
 }
 
 function parseStoredExams(key: ExamListKey): ExamEntry[] | undefined {
@@ -101,14 +101,14 @@ export const restoreExam = (key: ExamListKey, entry: ExamEntry): void =>
 
 /** Stores an exam as not uploaded. An existing entry keeps its name and date. */
 export function saveExam(key: ExamListKey, record: DataRecord, day: string): void {
-  const content = { [EXAM_RECORD_KEYS[key]]: record, reason: '', statusName: '未上传' }
+  const changedFields = { [EXAM_RECORD_KEYS[key]]: record, reason: '', statusName: '未上传' }
   if (findExam(key, record.barcodeNum)) {
     const hasSameNumber = ({ barcodeNum }: ExamEntry) => toText(barcodeNum) === toText(record.barcodeNum)
-    updateExams(key, (entry) => (hasSameNumber(entry) ? { ...entry, ...content } : entry))
+    updateExams(key, (entry) => (hasSameNumber(entry) ? { ...entry, ...changedFields } : entry))
     return
   }
-  const identity = Object.fromEntries(IDENTITY_KEYS.map((name) => [name, toText(record[name])]))
-  const examDate = identity.examDate || `${day} 12:00:00`
-  const entry = { ...identity, barcodeNum: toText(record.barcodeNum), examDate, ...content }
+  const identityFields = Object.fromEntries(IDENTITY_KEYS.map((name) => [name, toText(record[name])]))
+  const examDate = identityFields.examDate || `${day} 12:00:00`
+  const entry = { ...identityFields, barcodeNum: toText(record.barcodeNum), examDate, ...changedFields }
   writeExams(key, [...readExams(key), journalExam(key, entry)])
 }

@@ -112,13 +112,15 @@ function updateRows(
 
 /** SQLite would give a record without a row ID the next free one, which another page may be about to use. */
 function ensureRowId(table: string, record: unknown): unknown {
-  const key = findBusinessTable(table)?.key
-  return key && isRecord(record) && isBlank(record[key]) ? { ...record, [key]: generateLocalRowId() } : record
+  const idColumn = findBusinessTable(table)?.key
+  return idColumn && isRecord(record) && isBlank(record[idColumn])
+    ? { ...record, [idColumn]: generateLocalRowId() }
+    : record
 }
 
 /**
- * Returns the journal lines for a change of all rows that match a condition. They list the row IDs, because a recovery
- * couldn't evaluate the condition. The IDs are JSON text, because the journal shortens long lists.
+ * Returns the journal lines for a change of all rows that match a condition. The lines name the row IDs, because a
+ * recovery couldn't evaluate the condition. The IDs are JSON text, because the journal shortens long lists.
  */
 async function buildJournalLines(
   table: string,
@@ -127,15 +129,16 @@ async function buildJournalLines(
   values?: SqlParameters,
 ): Promise<unknown[]> {
   if (!isRecord(data) || !shouldLogDataOp(table)) return [data]
-  const key = keyOf(table)
-  const rows = await query<SqlRow>(`SELECT ${key} AS id FROM ${quote(table)} WHERE ${where}`, values).catch(
-    () => [],
-  )
+  const idColumn = keyOf(table)
+  const rows = await query<SqlRow>(
+    `SELECT ${idColumn} AS id FROM ${quote(table)} WHERE ${where}`,
+    values,
+  ).catch(() => [])
   const ids = rows.map(({ id }) => id)
-  if (ids.length < 2) return [{ ...data, ...(ids.length && { [key]: ids[0] }) }]
+  if (ids.length < 2) return [{ ...data, ...(ids.length && { [idColumn]: ids[0] }) }]
   const lines = []
   for (let first = 0; first < ids.length; first += IDS_PER_JOURNAL_LINE)
-    lines.push({ ...data, [key]: JSON.stringify(ids.slice(first, first + IDS_PER_JOURNAL_LINE)) })
+    lines.push({ ...data, [idColumn]: JSON.stringify(ids.slice(first, first + IDS_PER_JOURNAL_LINE)) })
   return lines
 }
 

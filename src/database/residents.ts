@@ -1,16 +1,13 @@
-/**
- * Conditions that find a resident's rows by ID number. A final "x" may be stored in lower or upper case, and an empty
- * number matches no row.
- */
-const buildCaseVariants = (number: string) => [number, `upper(${number})`, `lower(${number})`]
+/** Returns SQL for an ID number as it is, and with a final "x" in upper and lower case, because rows contain both. */
+const buildCaseVariantsSql = (number: string) => [number, `upper(${number})`, `lower(${number})`]
 
-/** `resident` is a placeholder for the ID number, or the column of another row. */
+/** `resident` is a placeholder for the ID number, or the column of another row. An empty ID number matches no row. */
 export const buildResidentCondition = (resident = '?1', column = 'certNumId'): string =>
-  `(${column} != '' AND ${column} IN (${buildCaseVariants(resident).join()}))`
+  `(${column} != '' AND ${column} IN (${buildCaseVariantsSql(resident).join()}))`
 
 /** `residents` is a placeholder for a list of ID numbers. */
 export const buildResidentsCondition = (residents = '?1', column = 'certNumId'): string => {
-  const variantQueries = buildCaseVariants('value').map(
+  const variantQueries = buildCaseVariantsSql('value').map(
     (number) => `SELECT ${number} FROM json_each(${residents})`,
   )
   return `(${column} != '' AND ${column} IN (${variantQueries.join(' UNION ALL ')}))`

@@ -22,6 +22,7 @@ export const columnsOfType =
   <Name extends string>(...names: Name[]) =>
     Object.fromEntries(names.map((name) => [name, type])) as Record<Name, T>
 
+/** `text('a', 'b')` returns the columns `{ a: 'text', b: 'text' }`. */
 const text = columnsOfType('text')
 const number = columnsOfType('number')
 

@@ -9,10 +9,10 @@ import type { SqlParameters, Tx } from './operations'
 export interface DeletionNote {
   action: 'delete' | 'batch_delete' | 'overwrite'
   table: BusinessTableName
-  [about: string]: unknown
+  [detail: string]: unknown
 }
 
-/** Every query of business tables needs this condition. The column converts a 1 that was written as text. */
+/** Leaves out deleted rows. Every query of business tables needs this condition. */
 export const notDeletedCondition = (alias = ''): string => `(${alias && `${alias}.`}is_deleted IS NOT 1)`
 
 /** Counts the rows that aren't deleted. */

@@ -3,8 +3,8 @@ import { isBlank } from '@/common/values'
 import type { BusinessTable } from './business-tables'
 
 /**
- * The time at which a synchronisation didn't return an uploaded row. It becomes negative when the row no longer counts
- * as reverted, such as after an edit, but the server may still have another version.
+ * The column with the time at which a synchronisation didn't return an uploaded row. It becomes negative when the row no
+ * longer counts as reverted, such as after an edit, but the server may still have another version.
  */
 export const REVERT_MARK_COLUMN = 'syncOrphanRevertedToNotUploadedAt'
 
@@ -12,7 +12,9 @@ export const REVERT_MARK_COLUMN = 'syncOrphanRevertedToNotUploadedAt'
 export const buildMissingRowCondition = ({ hasRevertMark }: BusinessTable): string =>
   hasRevertMark ? `CAST(ifnull(${REVERT_MARK_COLUMN}, 0) AS INTEGER) != 0` : 'false'
 
-/** Matches rows that count as unsent only because a synchronisation didn't return them. Nobody has edited them since. */
+/**
+ * Matches rows that count as unsent only because a synchronisation didn't return them, and that weren't edited since.
+ */
 export function buildRevertedRowCondition({ status, hasRevertMark, hasLastTime }: BusinessTable): string {
   if (!hasRevertMark) return 'false'
   // Tables without `lastTime` recognise an edit by `serverData`.
@@ -49,8 +51,8 @@ export function buildUnsentCondition(entry: BusinessTable): string {
 
 /** Returns the columns that change together with `data`, each with the SQL of its new value. */
 export const getColumnsEditedWithData = (entry: BusinessTable): Record<string, string> => ({
-  // Until the first edit, `data` is the server's version. It is kept until the upload, so that a synchronisation can
-  // tell the doctor's changes from the server's.
+  // Until the first edit, `data` is the server's version. It is kept in `serverData` until the upload, so that a
+  // synchronisation can tell the doctor's changes from the server's.
   ...(entry.keepsServerData && {
     serverData: `iif(serverData IS NULL AND (${entry.status} = '已上传' OR ${buildRevertedRowCondition(entry)}), data, serverData)`,
   }),

@@ -110,7 +110,7 @@ async function compactDatabase(): Promise<boolean> {
 }
 
 interface VacuumOptions {
-  /** Ignores when the file was last compacted, and how much of it is free. */
+  /** Compacts the file even if that was done recently or frees little space. */
   force?: boolean
   minBytes?: number
 }

@@ -1,4 +1,4 @@
-/** Reads the journal's files back into operations. */
+/** Parses the journal's files into operations. */
 import { isBlank, isRecord } from '@/common/values'
 import { fileLogger, JOURNAL_PREFIX } from '@/logging/file-logger'
 import type { JsonValue } from '@/platform'

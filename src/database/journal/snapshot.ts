@@ -50,7 +50,7 @@ const truncate = (text: string, length: number) => (text.length > length ? `${te
 const isJsonText = (value: unknown): value is string => typeof value === 'string' && /^[[{]/.test(value)
 
 /** Matches a picture at the start of a text, or of a text inside JSON. Some pictures are plain Base64. */
-const PICTURE_START = /(?<=^|")(?:data:\w+\\*\/|[A-Za-z0-9+/=]{64})/
+const PICTURE_START_PATTERN = /(?<=^|")(?:data:\w+\\*\/|[A-Za-z0-9+/=]{64})/
 
 /**
  * Removes pictures from JSON without parsing it, because parsing would round long identifiers. Splitting at the quotes
@@ -58,10 +58,11 @@ const PICTURE_START = /(?<=^|")(?:data:\w+\\*\/|[A-Za-z0-9+/=]{64})/
  * which are kept.
  */
 function stripPictures(json: string): string {
-  if (!PICTURE_START.test(json)) return json
+  if (!PICTURE_START_PATTERN.test(json)) return json
   const stripPiece = (piece: string) => {
     const isPicture =
-      PICTURE_START.test(piece.slice(0, 64)) && (piece.startsWith('data:') || piece.length > MAX_FIELD_LEN)
+      PICTURE_START_PATTERN.test(piece.slice(0, 64)) &&
+      (piece.startsWith('data:') || piece.length > MAX_FIELD_LEN)
     return isPicture ? LARGE_DATA_PLACEHOLDER + (/\\+$/.exec(piece.slice(-16)) ?? '') : piece
   }
   return json.split('"').map(stripPiece).join('"')

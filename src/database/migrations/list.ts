@@ -35,12 +35,12 @@ const categoryColumns = {
   ...text('add_time', 'diseaseType', 'diseaseName'),
 }
 
-const createCategoryTable: MigrationStep = {
+const categoryTableStep: MigrationStep = {
   create: 'tcm_category',
   columns: { ...rowIdColumn, ...text('diseaseType', 'diseaseName'), sort: 'INTEGER DEFAULT 0' },
 }
 
-const createDietaryFollowUpTable: MigrationStep = {
+const dietaryFollowUpTableStep: MigrationStep = {
   create: 'tcm_dietary_followup',
   columns: {
     ...rowIdColumn,
@@ -52,7 +52,7 @@ const createDietaryFollowUpTable: MigrationStep = {
   },
 }
 
-const createVillageDoctorTable: MigrationStep = {
+const villageDoctorTableStep: MigrationStep = {
   create: 'tcm_village_doctor',
   columns: {
     ...rowIdColumn,
@@ -63,7 +63,7 @@ const createVillageDoctorTable: MigrationStep = {
   },
 }
 
-const createDietaryTables: MigrationStep[] = [
+const dietaryTableSteps: MigrationStep[] = [
   {
     create: 'tcm_dietary',
     columns: {
@@ -74,13 +74,13 @@ const createDietaryTables: MigrationStep[] = [
     },
   },
   { addColumns: 'tcm_dietary', columns: recipeColumns },
-  createDietaryFollowUpTable,
+  dietaryFollowUpTableStep,
   { addColumns: 'tcm_dietary_followup', columns: text('populationClass') },
-  createCategoryTable,
+  categoryTableStep,
   { addColumns: 'tcm_category', columns: text('diseaseType', 'diseaseName') },
 ]
 
-const addSoftDeleteColumns = (table: string): MigrationStep => ({
+const createSoftDeleteStep = (table: string): MigrationStep => ({
   addColumns: table,
   columns: { is_deleted: 'INTEGER DEFAULT 0', delete_time: 'INTEGER', log_data: 'TEXT' },
 })
@@ -136,18 +136,18 @@ export const migrations: readonly Migration[] = [
   {
     version: '1.0.1',
     description: '新增膳食养生功能支持',
-    steps: createDietaryTables.map((step) => ({
+    steps: dietaryTableSteps.map((step) => ({
       ...step,
       failure: '❌ 创建/更新 tcm_dietary 相关表失败',
       afterFailure: 'end',
     })),
   },
-  { version: '1.0.2', description: '修复膳食养生表结构 (强制更新)', steps: createDietaryTables },
+  { version: '1.0.2', description: '修复膳食养生表结构 (强制更新)', steps: dietaryTableSteps },
   {
     version: '1.0.3',
     description: '更新药食同源分类表结构 (tcm_category)',
     steps: [
-      createCategoryTable,
+      categoryTableStep,
       { addColumns: 'tcm_category', columns: categoryColumns },
       {
         create: 'tcm_product',
@@ -163,9 +163,9 @@ export const migrations: readonly Migration[] = [
         },
       },
       { addColumns: 'tcm_product', columns: text('unique_code') },
-      createDietaryFollowUpTable,
+      dietaryFollowUpTableStep,
       { addColumns: 'tcm_dietary_followup', columns: { ...text('order_ids'), ...integer('is_deleted') } },
-      createVillageDoctorTable,
+      villageDoctorTableStep,
     ],
   },
   {
@@ -187,14 +187,14 @@ export const migrations: readonly Migration[] = [
       },
       { addColumns: 'tcm_category', columns: categoryColumns },
       { addColumns: 'tcm_product', columns: text('unique_code') },
-      createVillageDoctorTable,
+      villageDoctorTableStep,
     ],
   },
   {
     version: '1.0.6',
     description: '增加软删除字段，兼容删除模式',
     steps: ['profile', 'followUp', 'familyFile', 'personSign', 'pushDatas', 'chineseMedicine'].map(
-      addSoftDeleteColumns,
+      createSoftDeleteStep,
     ),
   },
   {
@@ -231,7 +231,7 @@ export const migrations: readonly Migration[] = [
   {
     version: '1.0.9',
     description: 'commonFollowUp 表补充软删除字段，修复一般人群随访删除不生效',
-    steps: [addSoftDeleteColumns('commonFollowUp')],
+    steps: [createSoftDeleteStep('commonFollowUp')],
   },
   {
     version: '1.1.0',

@@ -61,7 +61,7 @@ export async function addMissingColumns(tx: Tx, table: string, columns: ColumnTy
 export async function completeTables(tx: Tx) {
   const incompleteTables = await findIncompleteTables(tx)
   const missingTables = incompleteTables.filter(({ present }) => !present)
-  const counts = { added: 0, failed: 0, isNew: missingTables.length === Object.keys(model).length }
+  const result = { added: 0, failed: 0, isNew: missingTables.length === Object.keys(model).length }
   for (const { table, columns, present } of incompleteTables) {
     if (!present) {
       const creation = tx.execSql(buildCreateTableSql(table, columns))
@@ -70,8 +70,8 @@ export async function completeTables(tx: Tx) {
     }
     const types = Object.entries(columns).map(([name, column]) => [name, buildAddColumnType(column)])
     const { added, failed } = await addMissingColumns(tx, table, Object.fromEntries(types))
-    counts.added += added
-    counts.failed += failed
+    result.added += added
+    result.failed += failed
   }
-  return counts
+  return result
 }

@@ -17,13 +17,13 @@ export interface JournaledRecord {
 function splitByRow(op: JournalOp): JournalOp[] {
   const { table, snapshotObj } = op
   if (!isRecord(snapshotObj)) return [op]
-  const key = keyOf(table)
-  const rowIds = snapshotObj[key]
-  const parsedIds = typeof rowIds === 'string' && /^\[[\d,]+\]$/.test(rowIds) ? JSON.parse(rowIds) : rowIds
-  if (!Array.isArray(parsedIds)) return [op]
-  return parsedIds
+  const idColumn = keyOf(table)
+  const idValue = snapshotObj[idColumn]
+  const rowIds = typeof idValue === 'string' && /^\[[\d,]+\]$/.test(idValue) ? JSON.parse(idValue) : idValue
+  if (!Array.isArray(rowIds)) return [op]
+  return rowIds
     .filter((id) => typeof id === 'number')
-    .map((id) => ({ ...op, recordId: String(id), snapshotObj: { ...snapshotObj, [key]: id } }))
+    .map((id) => ({ ...op, recordId: String(id), snapshotObj: { ...snapshotObj, [idColumn]: id } }))
 }
 
 /** Returns an empty text if the operation doesn't identify a record, such as one on a batch of records. */

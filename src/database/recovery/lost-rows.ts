@@ -93,7 +93,7 @@ export async function findRow(
     const hasSameOwner = !row?.owner || !owners.length || owners.includes(row.owner.toUpperCase())
     if (row && (hasSameOwner || row.name === values[nameColumnOf(table)])) return row.key
   }
-  // A deleted row with another ID was replaced by this record.
+  // Ignores deleted rows with another ID, because this record has replaced them.
   const candidateCondition = rowIds.length ? notDeletedCondition() : 'true'
   for (const identifier of others) {
     const row = await findFirst(`${identifier.condition} AND ${candidateCondition}`, identifier.values)
@@ -106,14 +106,14 @@ export async function findRow(
 async function findColumnsWhere(
   { sqlModel }: ReadOperations,
   { table, values }: LostRow,
-  key: number,
+  rowId: number,
   condition: (column: string) => string,
 ): Promise<string[]> {
   const filledColumns = Object.keys(values).filter((column) => !isBlank(values[column]))
   const flagColumns = filledColumns.map((column) => `${condition(column)} AS ${column}`)
   const [flags = {}] = await sqlModel(
     `SELECT ${flagColumns.join()} FROM ${quote(table)} WHERE ${keyOf(table)} = ?`,
-    [key],
+    [rowId],
   )
   return filledColumns.filter((column) => flags[column])
 }
@@ -122,29 +122,33 @@ async function findColumnsWhere(
  * Finds unsent forms that are damaged in the database but complete in the journal. Uploaded forms come back with the
  * next synchronisation.
  */
-export async function findBrokenForms(reads: ReadOperations, lost: LostRow, key: number): Promise<string[]> {
+export async function findBrokenForms(
+  reads: ReadOperations,
+  lost: LostRow,
+  rowId: number,
+): Promise<string[]> {
   const entry = findBusinessTable(lost.table)
   if (!entry) return []
   const unsentCondition = `${buildUnsentCondition(entry)} AND NOT ${buildRevertedRowCondition(entry)}`
   const damagedColumns = await findColumnsWhere(
     reads,
     lost,
-    key,
+    rowId,
     (column) => `(${column} GLOB '[[{]*' AND NOT json_valid(${column}) AND ${unsentCondition})`,
   )
   return damagedColumns.filter((column) => safeParse(lost.values[column], null))
 }
 
 /** Overwrites no readable value. */
-export async function fillRow(tx: Tx, key: number, lost: LostRow): Promise<Outcome> {
+export async function fillRow(tx: Tx, rowId: number, lost: LostRow): Promise<Outcome> {
   const { table, values, missing } = lost
-  const brokenForms = await findBrokenForms(tx, lost, key)
-  const emptyColumns = await findColumnsWhere(tx, lost, key, (column) => `ifnull(${column}, '') = ''`)
+  const brokenForms = await findBrokenForms(tx, lost, rowId)
+  const emptyColumns = await findColumnsWhere(tx, lost, rowId, (column) => `ifnull(${column}, '') = ''`)
   // In an uploaded row, a restored `serverData` would make the record count as edited.
   const columnsToFill = [...brokenForms, ...emptyColumns].filter((column) => column !== 'serverData')
   if (!columnsToFill.length) return { status: 'noop', reason: '已存在且无缺失字段' }
   const reason = brokenForms.length > 0 && missing
-  await tx.editRow(table, key, {
+  await tx.editRow(table, rowId, {
     ...Object.fromEntries(columnsToFill.map((column) => [column, values[column]])),
     ...(reason && { reason }),
   })
@@ -168,9 +172,11 @@ export async function insertRow(tx: Tx, lost: LostRow): Promise<Outcome> {
   const { table, columns, missing } = lost
   if (!isRestorable(lost)) return { status: 'failed', reason: '日志中只有部分内容，缺少姓名、类型或日期' }
   const row: DataRecord = { ...lost.values, is_deleted: 0 }
-  const key = keyOf(table)
-  const [existingRow] = await tx.sqlModel(`SELECT 1 FROM ${quote(table)} WHERE ${key} = ?`, [row[key]])
-  if (existingRow) delete row[key]
+  const idColumn = keyOf(table)
+  const [existingRow] = await tx.sqlModel(`SELECT 1 FROM ${quote(table)} WHERE ${idColumn} = ?`, [
+    row[idColumn],
+  ])
+  if (existingRow) delete row[idColumn]
   if (columns.includes('data') && isBlank(row.data)) {
     Object.assign(row, { data: createFormFromColumns(row), compeleteRate: '0' })
   }

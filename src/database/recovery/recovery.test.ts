@@ -87,7 +87,7 @@ interface Case {
   table?: BusinessTableName
   /** Versions of one record in the journal. */
   journaled: object[]
-  /** What an earlier recovery has journaled of the record. */
+  /** The entry of an earlier recovery in the journal. */
   recovered?: object
   stored?: object[]
   result: object
