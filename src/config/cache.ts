@@ -6,14 +6,14 @@ import { platform } from '@/platform'
 import { BIG_DATA_TTL_MS, type CachedReader, createCachedReader, type ReaderOptions } from './cached-reader'
 import type { ConfigRecords } from './types'
 
-const readers = new Map<string, CachedReader<unknown>>()
+const readerByKey = new Map<string, CachedReader<unknown>>()
 
 function registerReader<K extends keyof ConfigRecords>(
   key: K,
   options: ReaderOptions<ConfigRecords[K]>,
 ): CachedReader<ConfigRecords[K]> {
   const cachedReader = createCachedReader(key, options)
-  readers.set(key, cachedReader as CachedReader<unknown>)
+  readerByKey.set(key, cachedReader as CachedReader<unknown>)
   return cachedReader
 }
 
@@ -36,7 +36,7 @@ export const getPcWebUrl = registerReader('pcWebUrl', { mode: 'raw', fallback: '
 type ConfigValue<K extends string> = K extends keyof ConfigRecords ? ConfigRecords[K] : unknown
 
 /** Returns false if the device refuses. The error is only logged, so that callers can continue. */
-function writePlainKey(key: string, value: unknown): boolean {
+function writeUncachedKey(key: string, value: unknown): boolean {
   try {
     platform.storage.set(key, typeof value === 'string' ? value : JSON.stringify(value))
     return true
@@ -47,19 +47,19 @@ function writePlainKey(key: string, value: unknown): boolean {
 }
 
 export function setCachedConfig<K extends string, V extends ConfigValue<K>>(key: K, value: V): V {
-  const cachedReader = readers.get(key)
+  const cachedReader = readerByKey.get(key)
   if (cachedReader) cachedReader.set(value)
-  else writePlainKey(key, value)
+  else writeUncachedKey(key, value)
   return value
 }
 
 /** Returns true if the value was written. Known keys are written only if their value has changed. */
 export function syncConfigToStorage<K extends string>(key: K, value: ConfigValue<K>): boolean {
-  return readers.get(key)?.setIfChanged(value) ?? writePlainKey(key, value)
+  return readerByKey.get(key)?.setIfChanged(value) ?? writeUncachedKey(key, value)
 }
 
 export function removeCachedConfig(key: string): void {
-  const cachedReader = readers.get(key)
+  const cachedReader = readerByKey.get(key)
   if (cachedReader) {
     cachedReader.remove()
     return
@@ -73,19 +73,20 @@ export function removeCachedConfig(key: string): void {
 
 /** Makes the next read of this key, or of all keys, go to the storage. */
 export function invalidateBigDataCache(key?: string): void {
-  for (const [name, cachedReader] of readers) if (key === undefined || key === name) cachedReader.invalidate()
+  for (const [name, cachedReader] of readerByKey)
+    if (key === undefined || key === name) cachedReader.invalidate()
 }
 
 export function getConfigCacheStats() {
-  const keys = Object.fromEntries([...readers].map(([key, cachedReader]) => [key, cachedReader.stats()]))
+  const keys = Object.fromEntries([...readerByKey].map(([key, cachedReader]) => [key, cachedReader.stats()]))
   const sumReaderStats = (count: '真实同步读' | '命中缓存') =>
     Object.values(keys).reduce((total, stats) => total + stats[count], 0)
-  const reads = sumReaderStats('真实同步读')
-  const hits = sumReaderStats('命中缓存')
+  const totalReads = sumReaderStats('真实同步读')
+  const totalHits = sumReaderStats('命中缓存')
   return {
-    真实同步读: reads,
-    命中缓存: hits,
-    命中率: Math.round((hits / (reads + hits || 1)) * 100),
+    真实同步读: totalReads,
+    命中缓存: totalHits,
+    命中率: Math.round((totalHits / (totalReads + totalHits || 1)) * 100),
     keys,
   }
 }

@@ -7,12 +7,12 @@ import { exposeToConsole } from './debug-hooks'
 import { governor, type LogLevel } from './governor'
 import {
   appendToLog,
-  byteLength,
   type DateRange,
   deleteExpiredLogs,
   deleteLogs,
-  logFileName,
-  logPath,
+  getByteLength,
+  getLogFileName,
+  getLogPath,
   readLogFiles,
 } from './log-files'
 import { buildTruncationNote, formatLine, maskLine } from './log-line'
@@ -37,7 +37,7 @@ interface LogQueue {
   lastWrite: Promise<void>
 }
 
-const queues = new Map<string, LogQueue>()
+const queueByPrefix = new Map<string, LogQueue>()
 let droppedBatches = 0
 let logLevel: LogLevel = 'debug'
 let loggingEnabled = true
@@ -49,7 +49,7 @@ function splitBatch(lines: string[]): string[] {
   const parts: string[] = []
   let partBytes = Number.POSITIVE_INFINITY
   for (const line of lines) {
-    const lineBytes = byteLength(line)
+    const lineBytes = getByteLength(line)
     if (partBytes + lineBytes > MAX_BATCH_BYTES) {
       parts.push('')
       partBytes = 0
@@ -61,7 +61,7 @@ function splitBatch(lines: string[]): string[] {
 }
 
 function truncateBatch(text: string): string {
-  if (byteLength(text) <= MAX_BATCH_BYTES) return text
+  if (getByteLength(text) <= MAX_BATCH_BYTES) return text
   const { read } = new TextEncoder().encodeInto(text, new Uint8Array(MAX_BATCH_BYTES))
   return `${text.slice(0, read)}\n${buildTruncationNote(MAX_BATCH_BYTES)}`
 }
@@ -90,8 +90,8 @@ function flush(prefix: string, queue: LogQueue): void {
 }
 
 function enqueue(prefix: string, line: string): void {
-  const queue = queues.get(prefix) ?? { lines: [], depth: 0, lastWrite: Promise.resolve() }
-  queues.set(prefix, queue)
+  const queue = queueByPrefix.get(prefix) ?? { lines: [], depth: 0, lastWrite: Promise.resolve() }
+  queueByPrefix.set(prefix, queue)
   queue.lines.push(line)
   if (queue.lines.length >= BATCH_MAX_LINES) flush(prefix, queue)
   else if (queue.lines.length === 1) queue.timer = setTimeout(() => flush(prefix, queue), BATCH_FLUSH_MS)
@@ -133,14 +133,14 @@ function writeRawLine(prefix: string, text: string): void {
 }
 
 function flushAll(): void {
-  for (const [prefix, queue] of queues) flush(prefix, queue)
+  for (const [prefix, queue] of queueByPrefix) flush(prefix, queue)
 }
 
 async function flushAllAndWait(): Promise<void> {
   flushAll()
   // The second round waits for batches that were added during the first.
   for (let round = 0; round < 2; round++) {
-    await Promise.all([...queues.values()].map((queue) => queue.lastWrite))
+    await Promise.all([...queueByPrefix.values()].map((queue) => queue.lastWrite))
   }
 }
 
@@ -164,14 +164,14 @@ async function readLogs(range: DateRange | number = 7, prefix = LOG_PREFIX): Pro
 
 /** Offers today's file as a download. Resolves with the name of the downloaded file. */
 async function exportFile(prefix: string, name?: string): Promise<string> {
-  const fileName = logFileName(prefix)
-  if ((await platform.files.size(logPath(fileName))) === undefined) throw new Error('今日暂无日志文件')
+  const fileName = getLogFileName(prefix)
+  if ((await platform.files.size(getLogPath(fileName))) === undefined) throw new Error('今日暂无日志文件')
   const downloadName = name || `${prefix}log-${fileName.replace(/\.log$/, '')}-${Date.now()}.log`
-  return platform.files.offerDownload(logPath(fileName), downloadName)
+  return platform.files.offerDownload(getLogPath(fileName), downloadName)
 }
 
 const countPerPrefix = (count: (queue: LogQueue) => number) =>
-  Object.fromEntries([...queues].map(([prefix, queue]) => [prefix, count(queue)]))
+  Object.fromEntries([...queueByPrefix].map(([prefix, queue]) => [prefix, count(queue)]))
 
 export const fileLogger = {
   LOG_PREFIX,
@@ -206,7 +206,7 @@ export const fileLogger = {
   readDataOpLogs: (days = 30) => readLogs(days, DATA_OP_PREFIX),
   exportLogs: (name?: string) => exportFile(LOG_PREFIX, name),
   exportDataOpLogs: (name?: string) => exportFile(DATA_OP_PREFIX, name),
-  todayLogFileName: () => logFileName(LOG_PREFIX),
+  todayLogFileName: () => getLogFileName(LOG_PREFIX),
   getLoggerStats: () => ({
     droppedBatches,
     queueDepth: countPerPrefix((queue) => queue.depth),

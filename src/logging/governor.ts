@@ -1,6 +1,6 @@
 /**
  * Decides which console calls and log lines are let through, so that logging never slows the application down. Limits
- * entries per second and repeats. After the main thread has stalled, only errors pass.
+ * entries per second and repeats. After the main thread has stalled, only errors pass: that is survival mode.
  */
 import { exposeToConsole } from './debug-hooks'
 

@@ -27,9 +27,9 @@ interface LogFile {
 
 const getDay = (daysAgo = 0) => dayjs().subtract(daysAgo, 'day').format('YYYY-MM-DD')
 
-export const logPath = (name: string) => `${LOG_DIR}/${name}`
+export const getLogPath = (name: string) => `${LOG_DIR}/${name}`
 
-export const logFileName = (prefix: string, roll = 0) =>
+export const getLogFileName = (prefix: string, roll = 0) =>
   `${prefix}${getDay()}${roll ? `.${roll}` : ''}${LOG_EXT}`
 
 function parseLogFileName(name: string): LogFile | undefined {
@@ -38,14 +38,14 @@ function parseLogFileName(name: string): LogFile | undefined {
 }
 
 const utf8Encoder = new TextEncoder()
-export const byteLength = (text: string) => utf8Encoder.encode(text).length
+export const getByteLength = (text: string) => utf8Encoder.encode(text).length
 
 /**
  * Renames the day's files to make room for a new one. Stops at the first file that can't be moved, because the next one
  * would overwrite it.
  */
 async function shiftOlderFiles(prefix: string): Promise<void> {
-  const getPath = (number: number) => logPath(logFileName(prefix, number))
+  const getPath = (number: number) => getLogPath(getLogFileName(prefix, number))
   await platform.files.remove(getPath(MAX_ROLLS - 1))
   for (let number = MAX_ROLLS - 2; number >= 0; number--) {
     const exists = (await platform.files.size(getPath(number))) !== undefined
@@ -63,10 +63,10 @@ async function withTimeout(work: Promise<void>): Promise<void> {
 }
 
 export async function appendToLog(prefix: string, text: string): Promise<void> {
-  const path = logPath(logFileName(prefix))
+  const path = getLogPath(getLogFileName(prefix))
   const size = await platform.files.size(path)
   // If the full file can't be moved, new lines are still appended to it.
-  if (size !== undefined && size + byteLength(text) >= MAX_FILE_SIZE)
+  if (size !== undefined && size + getByteLength(text) >= MAX_FILE_SIZE)
     await shiftOlderFiles(prefix).catch(() => {})
   await withTimeout(platform.files.append(path, text))
 }
@@ -83,7 +83,7 @@ export async function readLogFiles(range: DateRange | number, prefix: string): P
   const texts: string[] = []
   for (const { name } of files) {
     try {
-      texts.push(await platform.files.readText(logPath(name)))
+      texts.push(await platform.files.readText(getLogPath(name)))
     } catch (error) {
       console.warn('[FileLogger] 读取日志文件失败:', name, error)
     }
@@ -93,7 +93,7 @@ export async function readLogFiles(range: DateRange | number, prefix: string): P
 
 async function deleteMatchingLogs(shouldDelete: (name: string) => boolean): Promise<void> {
   for (const { name } of await platform.files.list(LOG_DIR)) {
-    if (shouldDelete(name)) await platform.files.remove(logPath(name))
+    if (shouldDelete(name)) await platform.files.remove(getLogPath(name))
   }
 }
 

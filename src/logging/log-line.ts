@@ -4,7 +4,7 @@ import { isRecord } from '@/common/values'
 
 const MAX_LINE_LENGTH = 70_000
 const SHORTENED_LENGTH = 30_000
-const UNSERIALIZABLE = '[Unserializable log payload]'
+const UNSERIALIZABLE_TEXT = '[Unserializable log payload]'
 
 const formatCurrentTime = () => {
   const now = dayjs()
@@ -17,7 +17,7 @@ function toMessageText(message: unknown): string {
   try {
     return JSON.stringify(message) ?? String(message)
   } catch {
-    return UNSERIALIZABLE
+    return UNSERIALIZABLE_TEXT
   }
 }
 
@@ -47,7 +47,7 @@ export function formatLine(level: string, tag: string, message: unknown, extra?:
     }
     return `${text}\n`
   } catch {
-    return `${JSON.stringify({ ...line, msg: '[Unserializable]', extra: UNSERIALIZABLE })}\n`
+    return `${JSON.stringify({ ...line, msg: '[Unserializable]', extra: UNSERIALIZABLE_TEXT })}\n`
   }
 }
 

@@ -24,13 +24,13 @@ export async function toLevel1(
   if (!address) return
   if (mode !== 'navigateTo') return openPageByMode[mode](address, params)
 
-  const target = normalizePagePath(address)
+  const targetRoute = normalizePagePath(address)
   const routes = platform.navigation.pages().map(({ route }) => route)
-  if (routes.at(-1) === target) return
-  const openPageIndex = routes.indexOf(target)
+  if (routes.at(-1) === targetRoute) return
+  const openPageIndex = routes.indexOf(targetRoute)
   if (openPageIndex >= 0) return platform.navigation.back(routes.length - 1 - openPageIndex)
   if (routes.length < MAX_PAGE_STACK) return openPageByMode.navigateTo(address, params)
-  console.warn(`已打开 ${routes.length} 个页面，清空后再打开 ${target}`)
+  console.warn(`已打开 ${routes.length} 个页面，清空后再打开 ${targetRoute}`)
   return openPageByMode.reLaunch(address, params)
 }
 

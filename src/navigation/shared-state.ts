@@ -11,7 +11,7 @@ export interface HandedOverRecord {
 interface NavigationState {
   /** The home page's modules that the account may open. */
   navMenuList: readonly MenuModule[]
-  /** Set just before a check-up page is opened, which reads it. */
+  /** Read by a check-up page when it opens. */
   navData?: HandedOverRecord
   /** Opened after the current record is saved. */
   pendingSwitchAfterSave?: { item: MenuEntry; curPageActive: string }

@@ -29,8 +29,8 @@ const replaceAboveLimit: MethodWrapper<NavigationService['open']> = async (open,
 const reopenListPage: MethodWrapper<NavigationService['back']> = async (back, delta = 1) => {
   const { navigation } = platform
   const [below, top] = navigation.pages().slice(-2)
-  const target = delta === 1 && top && !top.query.keepsList && RELAUNCH_BACK_PAIRS[`/${top.route}`]
-  return target && target === `/${below?.route}` ? navigation.relaunch(target) : back(delta)
+  const listPage = delta === 1 && top && !top.query.keepsList && RELAUNCH_BACK_PAIRS[`/${top.route}`]
+  return listPage && listPage === `/${below?.route}` ? navigation.relaunch(listPage) : back(delta)
 }
 
 /** Shows the error page for an unknown address. Other errors are passed on to the caller. */

@@ -8,7 +8,7 @@ export interface DetailTarget {
   /** Message that appears when the page opens. */
   notice?: string
 }
-export type DetailAnswer = DetailTarget | { error: string }
+export type DetailResult = DetailTarget | { error: string }
 
 export interface DetailQuery {
   certNum: string
@@ -16,7 +16,7 @@ export interface DetailQuery {
   ask<T>(question: () => Promise<T>): Promise<T>
 }
 
-export type DetailResolver = (resident: DetailQuery) => Promise<DetailAnswer>
+export type DetailResolver = (resident: DetailQuery) => Promise<DetailResult>
 
 /** Finds the page for a kind of record. Gets the kind, because several kinds can share a resolver. */
-export type KindDetailResolver = (resident: DetailQuery, kind: RecordKind) => Promise<DetailAnswer>
+export type KindDetailResolver = (resident: DetailQuery, kind: RecordKind) => Promise<DetailResult>

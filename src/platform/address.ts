@@ -32,14 +32,14 @@ const looksLikeJson = (text: string) => text.startsWith('{') || text.startsWith(
 
 function findPairEnd(address: string, from: number): number {
   const nextAmpersand = address.indexOf('&', from)
-  const end = nextAmpersand < 0 ? address.length : nextAmpersand
+  const plainValueEnd = nextAmpersand < 0 ? address.length : nextAmpersand
   const equalsPosition = address.indexOf('=', from)
   if (
     equalsPosition < 0 ||
-    equalsPosition > end ||
+    equalsPosition > plainValueEnd ||
     !looksLikeJson(address.slice(equalsPosition + 1, equalsPosition + 2))
   )
-    return end
+    return plainValueEnd
   const jsonEnd = findJsonEnd(address, equalsPosition + 1)
   const ampersandAfterJson = address.indexOf('&', jsonEnd)
   return ampersandAfterJson < 0 ? address.length : ampersandAfterJson

@@ -7,7 +7,7 @@ import { openDatabasePages, type Pages, type SalvagedRow, type SqliteValue } fro
 type Definition = DatabaseStructure['definitions'][number]
 
 const SCHEMA_ROOT_PAGE = 1
-/** SQLite's result code for a statement that it can't parse. */
+/** SQLite's result code for invalid SQL. */
 const INVALID_SQL_CODE = 1
 
 const quoteName = (name: unknown) => `"${String(name).replaceAll('"', '""')}"`

@@ -1,4 +1,4 @@
-import type { DetailAnswer, DetailResolver } from '@/navigation/way-to-record'
+import type { DetailResolver, DetailResult } from '@/navigation/way-to-record'
 
 const PRECHECK_TIMEOUT_MS = 3_000
 
@@ -9,7 +9,7 @@ const PRECHECK_TIMEOUT_MS = 3_000
 export function resolveWithTimeout(
   resolver: DetailResolver,
   certNum: string,
-): Promise<DetailAnswer | undefined> {
+): Promise<DetailResult | undefined> {
   return new Promise((resolve, reject) => {
     let isOver = false
     let timer: ReturnType<typeof setTimeout> | undefined

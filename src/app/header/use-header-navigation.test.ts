@@ -6,7 +6,7 @@ import { HOME_PAGE, registerPages, SETTINGS_PAGE } from '@/navigation/registry'
 import { navigationState } from '@/navigation/shared-state'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { guardUnsavedChanges, installNavigationGuards } from '@/navigation/unsaved-changes'
-import type { DetailAnswer, DetailResolver } from '@/navigation/way-to-record'
+import type { DetailResolver, DetailResult } from '@/navigation/way-to-record'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
 import { recordKinds } from '@/records/kinds'
@@ -108,7 +108,7 @@ it('leaves a doctor who went back meanwhile where he is', async () => {
   expect([route(), header.sought.value, outcomes(1)]).toEqual(['list/visit', undefined, ['overtaken']])
 })
 
-it.each<[string, MenuEntry, () => Promise<DetailAnswer>, string[], string]>([
+it.each<[string, MenuEntry, () => Promise<DetailResult>, string[], string]>([
   ['it is open already', visit, async () => ({ url: '' }), ['已在当前编辑页'], 'already-here'],
   ['there is none', archive, async () => ({ error: '暂无数据' }), ['暂无数据'], 'no-url'],
   [

@@ -159,8 +159,8 @@ export function createBluetooth(): BluetoothService {
 
     async hear(onDevice) {
       await getSelectedDevices()
-      const searchAbort = new AbortController()
-      const { signal } = searchAbort
+      const abortController = new AbortController()
+      const { signal } = abortController
       const watchDevice = async (device: BluetoothDevice) => {
         device.addEventListener('advertisementreceived', () => onDevice(toPeripheral(device)), { signal })
         await device.watchAdvertisements({ signal })
@@ -172,13 +172,13 @@ export function createBluetooth(): BluetoothService {
         // Some browsers have `watchAdvertisements`, but reject every call.
         await Promise.any(watchableDevices.map(watchDevice))
       } catch {
-        searchAbort.abort()
+        abortController.abort()
         return undefined
       }
       activeSearches.add(watchDevice)
       return () => {
         activeSearches.delete(watchDevice)
-        searchAbort.abort()
+        abortController.abort()
       }
     },
 

@@ -105,11 +105,11 @@ function openUnlessOpening(address: string, params?: OpenPage['query']): Promise
   ) {
     return pageBeingOpened.done
   }
-  const done = enqueueMove(() => openPage(address, params, (count) => count)).finally(() => {
-    if (pageBeingOpened?.done === done) pageBeingOpened = undefined
+  const opening = enqueueMove(() => openPage(address, params, (count) => count)).finally(() => {
+    if (pageBeingOpened?.done === opening) pageBeingOpened = undefined
   })
-  pageBeingOpened = { address, params, done }
-  return done
+  pageBeingOpened = { address, params, done: opening }
+  return opening
 }
 
 /** More presses of the back key without a tap in between are unlikely. */
@@ -129,10 +129,10 @@ function addGuardEntries(click: Event): void {
 
 function onPopState(): void {
   const guardCountBefore = guardCount
-  // A link to a page adds a history entry, and isn't the back key.
+  // A click on a link to a page also fires this event, and adds a history entry.
   if (location.hash) history.replaceState({ guards: guardCountBefore + 1 }, '')
   guardCount = readGuardCount()
-  // With the forward button, the number increases.
+  // The number decreases only when the doctor goes back.
   if (guardCount < guardCountBefore) handleBackKey()
 }
 

@@ -33,13 +33,13 @@ function getOrCreateDeviceId(storage: StorageService): string {
 }
 
 function measureSafeAreaInsets() {
-  const probe = document.createElement('div')
-  probe.style.cssText =
+  const probeElement = document.createElement('div')
+  probeElement.style.cssText =
     'position:fixed;visibility:hidden;padding:env(safe-area-inset-top) 0 env(safe-area-inset-bottom)'
-  document.documentElement.append(probe)
-  const { paddingTop, paddingBottom } = getComputedStyle(probe)
+  document.documentElement.append(probeElement)
+  const { paddingTop, paddingBottom } = getComputedStyle(probeElement)
   const insets = { top: Number.parseFloat(paddingTop) || 0, bottom: Number.parseFloat(paddingBottom) || 0 }
-  probe.remove()
+  probeElement.remove()
   return insets
 }
 

@@ -70,7 +70,7 @@ async function openDatabase(): Promise<IDBDatabase> {
   return database
 }
 
-/** After a failed write, the connection may never respond again. */
+/** Gives up a connection that may never respond again. The next access opens a new one. */
 function endConnection(database: IDBDatabase): void {
   if (!database.onclose) return
   database.onclose = null
