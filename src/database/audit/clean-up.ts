@@ -44,7 +44,7 @@ async function deleteExpired({ retentionDays }: AuditConfig, result: AuditCleanu
       [cutoff, DELETE_BATCH],
     ),
   )
-  for await (const deleted of deletedCounts) result.deletedByTime += deleted
+  for await (const count of deletedCounts) result.deletedByTime += count
 }
 
 /** Removes a limited number of rows, so a log that is far too large shrinks over several runs. */

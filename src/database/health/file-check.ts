@@ -145,7 +145,7 @@ export async function checkDatabaseFile(): Promise<void> {
   if (condition === 'damaged') await replaceDamagedFile(currentDatabase.path)
   else if (condition === 'missing' && (await sqlite.exists(NAMELESS_DATABASE_PATH)))
     await replaceDamagedFile(NAMELESS_DATABASE_PATH)
-  // An earlier start was ended while it restored the backup.
+  // Restores the backup again if an earlier start was ended while it did so.
   else if (condition !== 'sound' && (await isBackupSound()))
     await sqlite.copy(VACUUM_BACKUP_PATH, currentDatabase.path)
   else if (condition === 'missing' && readDatabaseStructureBackup())

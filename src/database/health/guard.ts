@@ -10,8 +10,8 @@ import { wrapMethod } from '@/platform/wrap'
 import { currentDatabase } from '../operations'
 
 const DEFAULT_TIMEOUT_MS = 20_000
-/** If a timer fires later than this, the device was asleep or the thread was busy. */
-const LATE_TIMER_MS = 1_000
+/** If a timer fires later than this after its time, the device was asleep or the thread was busy. */
+const MAX_TIMER_DELAY_MS = 1_000
 /** These statements take longer the larger the file is. */
 const NO_TIMEOUT_SQL_PATTERN = /^\s*(VACUUM|PRAGMA|CREATE INDEX)\b/i
 const CORRUPTION_ERROR_PATTERN = /malformed|not\s+a\s+database|disk\s+(io|i\/o|image)/i
@@ -137,7 +137,7 @@ const createGuard =
         timer = setTimeout(() => {
           // Waits again if the database or the thread was busy: the result may be there already, and failing would
           // report a stored record as lost.
-          if (busyUntil > since || Date.now() - since > guardState.timeoutMs + LATE_TIMER_MS)
+          if (busyUntil > since || Date.now() - since > guardState.timeoutMs + MAX_TIMER_DELAY_MS)
             startTimer(Date.now())
           else reject(createTimeoutError(method, sql, startedAt))
         }, guardState.timeoutMs)

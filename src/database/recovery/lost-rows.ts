@@ -88,8 +88,8 @@ export async function findRow(
   const { rowIds, others } = getRecordIdentifiers(table, values)
   for (const identifier of rowIds) {
     const row = await findFirst(identifier.condition, identifier.values)
-    // In a rebuilt database, the ID may belong to another resident's record. If only the ID number differs, it is the
-    // same resident: the application may have ended while the number was being corrected.
+    // Skips a row of another resident, because a rebuilt database may have reused the ID. If only the ID number differs,
+    // it is the same resident, whose number was being corrected when the application ended.
     const hasSameOwner = !row?.owner || !owners.length || owners.includes(row.owner.toUpperCase())
     if (row && (hasSameOwner || row.name === values[nameColumnOf(table)])) return row.key
   }
@@ -123,7 +123,7 @@ async function findColumnsWhere(
  * next synchronisation.
  */
 export async function findBrokenForms(
-  reads: ReadOperations,
+  operations: ReadOperations,
   lost: LostRow,
   rowId: number,
 ): Promise<string[]> {
@@ -131,7 +131,7 @@ export async function findBrokenForms(
   if (!entry) return []
   const unsentCondition = `${buildUnsentCondition(entry)} AND NOT ${buildRevertedRowCondition(entry)}`
   const damagedColumns = await findColumnsWhere(
-    reads,
+    operations,
     lost,
     rowId,
     (column) => `(${column} GLOB '[[{]*' AND NOT json_valid(${column}) AND ${unsentCondition})`,

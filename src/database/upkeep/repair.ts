@@ -23,7 +23,7 @@ async function restoreRevertedRows(entry: BusinessTable): Promise<number> {
   )
   let restoredCount = 0
   try {
-    for await (const changed of restoredCounts) restoredCount += changed
+    for await (const count of restoredCounts) restoredCount += count
   } catch (error) {
     console.warn(`[误翻自愈] ${table} 恢复失败（不影响启动，下次打开重试）`, error)
   }
