@@ -12,7 +12,7 @@ import {
 import type { FormDefinition, FormRecord } from './types'
 import { useForm } from './use-form'
 
-const table: FormDefinition = {
+const definition: FormDefinition = {
   cards: [
     {
       title: '体征',
@@ -33,7 +33,7 @@ const rules: ValidationRules = {
   lower: required('血压不能为空'),
 }
 
-const open = (record: FormRecord) => useForm({ definition: table, record, settings: () => ({}) })
+const openForm = (record: FormRecord) => useForm({ definition, record, settings: () => ({}) })
 
 it.each([
   [{ upper: '220', lower: '0', reaction: 'n' }, []],
@@ -42,21 +42,21 @@ it.each([
   [{ upper: '120', lower: '80', reaction: '2' }, ['reaction 不良反应不能为空']],
   [{ upper: '120', lower: '80', reaction: 'y' }, ['text 描述不能为空']],
   [{ text: '' }, ['upper 血压不能为空', 'lower 血压不能为空', 'reaction 不良反应不能为空']],
-])('finds what is wrong with %j, in the order of the form', (record, wrong) => {
-  const failures = validateForm(open(record), rules)
-  expect(failures.map(({ key, message }) => `${key} ${message}`)).toEqual(wrong)
+])('returns the validation errors of %j in the order of the form', (record, failureTexts) => {
+  const failures = validateForm(openForm(record), rules)
+  expect(failures.map(({ key, message }) => `${key} ${message}`)).toEqual(failureTexts)
 })
 
-it('says the same thing once, and at each field that it is about', () => {
-  const form = open({})
+it('returns a message once, and shows it at each field that has the error', () => {
+  const form = openForm({})
   expect(getFailureMessages(validateForm(form, rules))).toEqual(['血压不能为空', '不良反应不能为空'])
   expect(Object.keys(form.errors)).toEqual(['upper', 'lower', 'reaction'])
   validateForm(form, rules, ['lower'])
   expect(form.errors).toEqual({ lower: '血压不能为空' })
 })
 
-it('names the fields that wait for a value', () => {
-  const form = open({ upper: ' ', lower: 0 })
+it('returns the required fields that are empty', () => {
+  const form = openForm({ upper: ' ', lower: 0 })
   expect(getMissingFields(form, rules)).toEqual(['upper', 'reaction'])
   expect(getMissingFields(form, rules, ['reaction', 'lower'])).toEqual(['reaction'])
 })

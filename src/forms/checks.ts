@@ -1,4 +1,4 @@
-/** What a form demands of its fields before it is saved. */
+/** The rules that a form has to meet before it can be saved. */
 import { parseDay } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import type { OptionItem } from '@/dictionary'
@@ -7,11 +7,11 @@ import type { Form } from './types'
 export interface ValidationRule {
   message: string
   fails: (value: unknown) => boolean
-  /** Asks for a value. All other checks let an empty field pass. */
+  /** Rejects an empty value. All other rules accept it. */
   required?: true
 }
 
-/** Keys and what is asked of them. A condition that doesn't hold leaves `false` in the place of a check. */
+/** Rules by key. `false` stands for a rule that doesn't apply at the moment. */
 export type ValidationRules = Record<string, ValidationRule | readonly ValidationRule[] | false>
 
 export const required = (message: string): ValidationRule => ({
@@ -20,7 +20,7 @@ export const required = (message: string): ValidationRule => ({
   required: true,
 })
 
-/** What can't be read as a day is none. */
+/** Also rejects a text that isn't a date. */
 export const requiredDay = (message: string): ValidationRule => ({
   message,
   fails: (value) => !parseDay(value),
@@ -32,7 +32,7 @@ export const numberWithin = (minimum: number, maximum: number, message: string):
   fails: (value) => !(Number(value) >= minimum && Number(value) <= maximum),
 })
 
-/** A list that the server left empty forbids nothing: the doctor couldn't choose anything else. */
+/** Accepts any value if the server sent an empty list, because the doctor couldn't select anything. */
 export const oneOf = (options: readonly OptionItem[], message: string): ValidationRule => ({
   message,
   fails: (value) => options.length > 0 && !options.some((option) => option.value === String(value)),
@@ -43,39 +43,42 @@ export interface ValidationFailure {
   message: string
 }
 
-const checksOf = (rules: ValidationRules, key: string): readonly ValidationRule[] => [rules[key] || []].flat()
+const getRulesFor = (rules: ValidationRules, key: string): readonly ValidationRule[] =>
+  [rules[key] || []].flat()
 
-/** Nothing is asked of a field that the doctor can't see. */
-const keysToCheck = (form: Form, keys?: readonly string[]) =>
+/** Skips fields that the doctor can't see. */
+const getKeysToCheck = (form: Form, keys?: readonly string[]) =>
   form.shownKeys().filter((key) => !keys || keys.includes(key))
 
 /**
- * Checks the whole form or some of its keys, and shows at each field what is wrong with it. Answers the failures in
- * the order of the form, one for a field.
+ * Validates the whole form or only `keys`, and shows the errors at their fields. Returns the failures in the order of
+ * the form, at most one for each key.
  */
 export function validateForm(
   form: Form,
   rules: ValidationRules,
   keys?: readonly string[],
 ): ValidationFailure[] {
-  const failures = keysToCheck(form, keys).flatMap((key) => {
+  const failures = getKeysToCheck(form, keys).flatMap((key) => {
     const value = form.record[key]
     const isEmpty = isEmptyFor.required(value)
-    const failed = checksOf(rules, key).find((check) => (check.required || !isEmpty) && check.fails(value))
-    return failed ? [{ key, message: failed.message }] : []
+    const failedRule = getRulesFor(rules, key).find(
+      (rule) => (rule.required || !isEmpty) && rule.fails(value),
+    )
+    return failedRule ? [{ key, message: failedRule.message }] : []
   })
   for (const key of Object.keys(form.errors)) delete form.errors[key]
   for (const { key, message } of failures) form.errors[key] = message
   return failures
 }
 
-/** What to tell the doctor: two fields that lack the same say so once. */
+/** Returns each message once, even if several fields have it. */
 export const getFailureMessages = (failures: readonly ValidationFailure[]): string[] => [
   ...new Set(failures.map(({ message }) => message)),
 ]
 
-/** The keys that ask for a value and have none, in the order of the form. */
+/** Returns the keys of required values that are empty, in the order of the form. */
 export const getMissingFields = (form: Form, rules: ValidationRules, keys?: readonly string[]): string[] =>
-  keysToCheck(form, keys).filter(
-    (key) => checksOf(rules, key).some((check) => check.required) && isEmptyFor.locator(form.record[key]),
+  getKeysToCheck(form, keys).filter(
+    (key) => getRulesFor(rules, key).some((rule) => rule.required) && isEmptyFor.locator(form.record[key]),
   )

@@ -13,11 +13,11 @@ it.each([
   ['77', ''],
   ['', ''],
   [undefined, ''],
-])('finds the choices %j in another list', (codes, translated) => {
+])('converts the codes %j to those of another list', (codes, translated) => {
   expect(translateCodes(codes, hypertension, general)).toBe(translated)
 })
 
-it('prefers the key of the dictionary to the value', () => {
+it('returns the option’s dictionary key, or else its value', () => {
   const list = [
     { text: '有', value: '2', dictKey: 'y' },
     { text: '无', value: '1', dictKey: '' },

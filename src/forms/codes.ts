@@ -1,18 +1,21 @@
-/** Between the codes that records hold and the texts that doctors read. */
+/** Converts between the codes of options and their texts. */
 import type { OptionItem } from '@/dictionary'
 import { toCodes } from './conditions'
 
 type Options = readonly OptionItem[]
 
-/** The code of the option that says this; the empty text when none does. */
+/** Returns the code of the option with this text, or an empty text if there is none. */
 export function getDicVal(options: Options, text: string): string {
   const option = options.find((item) => item.text === text)
   return option?.dictKey || option?.value || ''
 }
 
-/** The same choices in the codes of another list; what that list doesn't offer is left out. */
-export const translateCodes = (value: unknown, from: Options, to: Options): string =>
+/**
+ * Converts selected codes into those of another option list, by the texts of the options. Omits options that the other
+ * list lacks.
+ */
+export const translateCodes = (value: unknown, sourceOptions: Options, targetOptions: Options): string =>
   toCodes(value)
-    .map((code) => from.find((option) => option.value === code))
-    .flatMap((option) => (option && getDicVal(to, option.text)) || [])
+    .map((code) => sourceOptions.find((option) => option.value === code))
+    .flatMap((option) => (option && getDicVal(targetOptions, option.text)) || [])
     .join(',')

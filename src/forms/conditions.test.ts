@@ -13,7 +13,7 @@ import { omitInapplicableValues } from './conditions'
 import { type Form, type FormCondition, type FormDefinition, type FormRecord, keysOf } from './types'
 import { useForm } from './use-form'
 
-/** Answers with which the condition holds, or doesn't. */
+/** Returns answers that meet the condition, or don’t. */
 function answersFor(form: Form, condition: FormCondition, holds: boolean): FormRecord {
   if ('not' in condition) return answersFor(form, condition.not, !holds)
   if ('all' in condition || 'any' in condition) {
@@ -37,39 +37,39 @@ it.each<[string, FormDefinition]>([
   ['general visit', generalForm],
   ['COPD archive', copdArchiveForm.form],
   ['check-up', checkupForm],
-])('stores nothing that the doctor has taken back in the form of a %s', (_, table) => {
-  const everything = Object.fromEntries(Object.keys(BACKEND_SUPPORT).map((field) => [field, true]))
-  const form = useForm({ definition: table, record: {}, settings: () => ({}), state: everything })
-  const asked = table.cards.flatMap(({ fields }) =>
+])('stores no value of a field that another answer hides or disables: %s', (_, definition) => {
+  const serverFields = Object.fromEntries(Object.keys(BACKEND_SUPPORT).map((field) => [field, true]))
+  const form = useForm({ definition, record: {}, settings: () => ({}), state: serverFields })
+  const storedValues = definition.cards.flatMap(({ fields }) =>
     fields.flatMap((field) => {
       const { show, enable, label } = field
       const condition = show ?? enable
-      const yes = condition && answersFor(form, condition, true)
-      if (!yes || !Object.keys(yes).length) return []
-      const texts = Object.fromEntries(keysOf(field).map((key) => [key, '夜间胸闷']))
-      const before = { ...yes, ...texts }
-      const now = { ...before, ...answersFor(form, condition, false) }
-      const said = omitInapplicableValues(form, before, now)
+      const metAnswers = condition && answersFor(form, condition, true)
+      if (!metAnswers || !Object.keys(metAnswers).length) return []
+      const values = Object.fromEntries(keysOf(field).map((key) => [key, '夜间胸闷']))
+      const baseline = { ...metAnswers, ...values }
+      const record = { ...baseline, ...answersFor(form, condition, false) }
+      const recordToSave = omitInapplicableValues(form, baseline, record)
       return {
         label,
-        asks: form.holds(condition, before),
+        asks: form.holds(condition, baseline),
         stored: keysOf(field)
-          .map((key) => said[key])
+          .map((key) => recordToSave[key])
           .join(''),
       }
     }),
   )
-  expect(asked).toEqual(asked.map(({ label }) => ({ label, asks: true, stored: '' })))
+  expect(storedValues).toEqual(storedValues.map(({ label }) => ({ label, asks: true, stored: '' })))
 })
 
 it.each<
-  [what: string, before: [answer: string, text: string], now: [string | number, string], stored: string]
+  [title: string, before: [answer: string, text: string], now: [string | number, string], stored: string]
 >([
-  ['a text that was typed and taken back', ['1', ''], ['1', '皮疹'], ''],
-  ['a text of before, beside a new answer', ['3', '皮疹'], ['1', '皮疹'], ''],
-  ['what a server had there', ['1', '皮疹'], [1, '皮疹'], '皮疹'],
-  ['what is asked for', ['1', ''], ['2', '皮疹'], '皮疹'],
-])('stores of %s only what holds', (_, before, now, stored) => {
+  ['omits a text when the doctor returns to the answer that hides it', ['1', ''], ['1', '皮疹'], ''],
+  ['omits a stored text when a new answer hides it', ['3', '皮疹'], ['1', '皮疹'], ''],
+  ['keeps a hidden text from the server if nothing has changed', ['1', '皮疹'], [1, '皮疹'], '皮疹'],
+  ['stores a text if the answer asks for it', ['1', ''], ['2', '皮疹'], '皮疹'],
+])('%s', (_, before, now, stored) => {
   const record = ([adverseReactions, advDrugReacDescr]: unknown[]) => ({ adverseReactions, advDrugReacDescr })
   const form = useForm({ definition: diabetesForm, record: record([...now]), settings: () => ({}) })
   expect(omitInapplicableValues(form, record([...before]))).toEqual(record([now[0], stored]))

@@ -19,15 +19,15 @@ export interface ConditionContext {
   options: (source: OptionSource) => readonly OptionItem[]
 }
 
-/** The codes of a choice: a list, or a text joined by commas. */
+/** Returns the codes of a multiple choice, which is a list or a text joined by commas. */
 export function toCodes(value: unknown): string[] {
   if (Array.isArray(value)) return value.map(String)
   return isBlank(value) ? [] : String(value).split(',')
 }
 
 export function getSettingByPath(settings: SetOptions, path: string): unknown {
-  const given = path.split('.').reduce<unknown>((value, key) => parseOptionConfig(value)[key], settings)
-  return given ?? getDefaultValue(path)
+  const storedValue = path.split('.').reduce<unknown>((value, key) => parseOptionConfig(value)[key], settings)
+  return storedValue ?? getDefaultValue(path)
 }
 
 export function isConditionMet(condition: FormCondition | undefined, context: ConditionContext): boolean {
@@ -47,7 +47,7 @@ export function isConditionMet(condition: FormCondition | undefined, context: Co
   return [condition.is].flat().includes(String(value ?? ''))
 }
 
-/** The keys of the answers on which it depends. */
+/** Returns the keys of the values on which the condition depends. */
 export function getConditionKeys(condition: FormCondition): string[] {
   if ('not' in condition) return getConditionKeys(condition.not)
   if ('all' in condition) return condition.all.flatMap(getConditionKeys)
@@ -55,27 +55,31 @@ export function getConditionKeys(condition: FormCondition): string[] {
   return 'key' in condition ? [condition.key] : []
 }
 
-/** Without these answers a field can't be written. Ticks and remarks have rules of their own. */
+/**
+ * Returns the conditions under which the doctor can fill in the field. For events with a checkbox, `enable` is ignored:
+ * field handlers clear them instead.
+ */
 export const getAnswerConditions = (field: Field): FormCondition[] =>
   [field.show, field.kind === 'event' && field.tick ? undefined : field.enable].filter(
     (condition) => condition !== undefined,
   )
 
 /**
- * The record without what was taken back. A field that an answer hides or locks keeps its text in the form, so that a slip
- * costs nothing; what is stored has none. Where nothing was touched since `before`, a text that no answer asks for stays.
+ * Returns a copy of the record for saving, without the values of fields that another answer hides or disables. The form
+ * keeps these values, so that correcting the answer shows them again. A stored value stays if neither the field nor the
+ * answer has changed since `baseline`.
  */
-export function omitInapplicableValues(form: Form, before: FormRecord, record = form.record): FormRecord {
-  const said = { ...record }
+export function omitInapplicableValues(form: Form, baseline: FormRecord, record = form.record): FormRecord {
+  const result = { ...record }
   for (const field of form.definition.cards.flatMap(({ fields }) => fields)) {
-    const answers = getAnswerConditions(field)
-      .filter((condition) => !form.holds(condition, said))
+    const unmetAnswerKeys = getAnswerConditions(field)
+      .filter((condition) => !form.holds(condition, result))
       .flatMap(getConditionKeys)
     const keys = keysOf(field)
-    const isTouched = [...answers, ...keys].some((key) => !isSameValue(before[key], said[key]))
-    // What a setting hides has nothing to do with an answer.
-    if (!answers.length || !isTouched) continue
-    for (const key of keys) if (!isBlank(said[key])) said[key] = ''
+    const hasChanged = [...unmetAnswerKeys, ...keys].some((key) => !isSameValue(baseline[key], result[key]))
+    // Fields that a setting hides keep their values.
+    if (!unmetAnswerKeys.length || !hasChanged) continue
+    for (const key of keys) if (!isBlank(result[key])) result[key] = ''
   }
-  return said
+  return result
 }

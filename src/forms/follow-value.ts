@@ -1,27 +1,30 @@
 import { watch } from 'vue'
 import type { Form } from './types'
 
-interface Following {
-  /** What the value follows from. */
+interface AutoUpdateOptions {
+  /** Returns the value from which this one is calculated. */
   from: () => unknown
-  /** Fills in what follows, if anything does. */
+  /** Fills in the calculated value. */
   propose: () => void
-  /** What else the value depends on. With another one nothing chosen before counts any longer. */
+  /** Returns a further value on which this one depends. If it changes, the doctor's former choices are forgotten. */
   within?: () => unknown
 }
 
 /**
- * Keeps a value in step with others, until the doctor chooses another one. Who types "142" anew has typed 1 on the way:
- * back at what was there before, the choice comes back, too. A record that is being loaded, saved or only looked at
- * keeps its own value.
+ * Recalculates a value whenever its source changes. If the source returns to a former value, as when "142" is deleted
+ * and typed again, the doctor's choice for it returns, too. Does nothing while a record is loaded, saved, or shown
+ * read-only.
  */
-export function autoUpdateValue(form: Form, key: string, { from, propose, within }: Following): void {
-  const chosen = new Map<unknown, unknown>()
-  const isHeld = () => form.state.locked === true || form.state.saving === true
-  watch([from, isHeld, () => within?.()], ([now, held, place], [before, wasHeld, formerPlace]) => {
-    if (held || wasHeld || place !== formerPlace) return chosen.clear()
-    chosen.set(before, form.record[key])
-    if (chosen.has(now)) form.fill({ [key]: chosen.get(now) })
-    else propose()
-  })
+export function autoUpdateValue(form: Form, key: string, { from, propose, within }: AutoUpdateOptions): void {
+  const formerChoices = new Map<unknown, unknown>()
+  const isPaused = () => form.state.locked === true || form.state.saving === true
+  watch(
+    [from, isPaused, () => within?.()],
+    ([source, paused, scope], [formerSource, wasPaused, formerScope]) => {
+      if (paused || wasPaused || scope !== formerScope) return formerChoices.clear()
+      formerChoices.set(formerSource, form.record[key])
+      if (formerChoices.has(source)) form.fill({ [key]: formerChoices.get(source) })
+      else propose()
+    },
+  )
 }

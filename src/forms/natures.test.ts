@@ -3,7 +3,7 @@ import { carryOver, fillDerivedValues, getValueNature } from './natures'
 import type { FormDefinition } from './types'
 import { useForm } from './use-form'
 
-const table: FormDefinition = {
+const definition: FormDefinition = {
   cards: [
     {
       title: '体征',
@@ -25,9 +25,9 @@ const table: FormDefinition = {
   ],
 }
 
-it('knows what a field holds from itself, else from its card', () => {
+it('returns the nature of a field, or else that of its card', () => {
   const keys = ['weight', 'aim', 'height', 'index', 'photo', 'drug', 'unknown']
-  expect(keys.map((key) => getValueNature(table, key))).toEqual([
+  expect(keys.map((key) => getValueNature(definition, key))).toEqual([
     ...['measured', 'usual', 'lasting', 'measured', 'own', 'lasting', 'lasting'],
   ])
 })
@@ -35,28 +35,33 @@ it('knows what a field holds from itself, else from its card', () => {
 it.each([
   ['2024-12-20', '2025-03-05', '12月20日'],
   ['2023-12-20', '2025-03-05', '23年12月'],
-])('says of a measurement of %s on %s that it is from %s', (from, to, text) => {
+])('shows a weight from %s on %s as measured on %s', (from, to, text) => {
   const source = { weight: '60', drug: '氨氯地平', index: '', photo: 'data:' }
-  expect(carryOver(table, source, from, to)).toEqual({
+  expect(carryOver(definition, source, from, to)).toEqual({
     record: { weight: '60', drug: '氨氯地平', index: '' },
     origins: { weight: { text, day: from }, drug: { text: '', day: from } },
   })
-  expect(carryOver(table, source, to, to).origins).toEqual({})
+  expect(carryOver(definition, source, to, to).origins).toEqual({})
 })
 
-it('keeps what follows from an old value as old as that', () => {
-  const { record, origins } = carryOver(table, { weight: '60', height: '170' }, '2025-01-20', '2025-03-05')
-  const form = useForm({ definition: table, record: {}, settings: () => ({}) })
+it('gives a derived value the origin of the values from which it is calculated', () => {
+  const { record, origins } = carryOver(
+    definition,
+    { weight: '60', height: '170' },
+    '2025-01-20',
+    '2025-03-05',
+  )
+  const form = useForm({ definition, record: {}, settings: () => ({}) })
   form.load(record, origins)
   fillDerivedValues(form, ['weight', 'height'], { index: '20.76' })
   expect(form.origins.index).toEqual({ text: '1月20日', day: '2025-01-20' })
-  form.set(table.cards[0]!.fields[0]!, 'weight', '61', 'input')
+  form.set(definition.cards[0]!.fields[0]!, 'weight', '61', 'input')
   fillDerivedValues(form, ['weight', 'height'], { index: '21.11' })
   expect(form.origins).toEqual({ height: { text: '', day: '2025-01-20' } })
 })
 
-it('draws the same conclusions from a reading as from what is typed', () => {
-  const form = useForm({ definition: table, record: {}, settings: () => ({}) })
+it('runs the field handlers for a reading as for a typed value', () => {
+  const form = useForm({ definition, record: {}, settings: () => ({}) })
   form.enterValues({ index: '21' }, '10:32 秤测得')
   expect(form.record).toEqual({ index: '21', level: '2' })
   expect(form.origins).toEqual({ index: { text: '10:32 秤测得' } })

@@ -1,17 +1,17 @@
-/** What a box for a number keeps of the typed text, and what it tells the doctor about the rest. */
+/** Extracts the number from what the doctor types, and returns a warning about the rest. */
 
 export interface NumberLimits {
-  /** Takes digits alone. */
+  /** Allows only digits. */
   whole?: boolean
-  /** Fewer digits are no number yet, and a sign behind them is a slip that goes with the next digit. */
+  /** The minimum number of digits. A separator after fewer digits is a typo: with 2, "1.4" becomes "14". */
   leastDigits?: number
-  /** The number of a telephone, say, which people write with blanks and dashes. */
+  /** Removes spaces and dashes, as in phone numbers. */
   grouped?: boolean
-  /** Of something that can be parted: "1/2" is half a tablet. */
+  /** Converts fractions: "1/2" of a tablet becomes "0.5". */
   parted?: boolean
-  /** Decimals that are kept. */
+  /** The maximum number of decimals. */
   decimals?: number
-  /** Stands in for anything larger. */
+  /** Replaces larger numbers. */
   maximum?: number
 }
 
@@ -20,13 +20,13 @@ interface TypedNumber {
   warning?: string
 }
 
-const NOT_A_NUMBER = '这里只能填数字'
+const NUMBERS_ONLY_WARNING = '这里只能填数字'
 
 /**
- * The point and the digits have other keys on other keyboards, and a key may be hit twice. A blank before the point
- * belongs to the number, a stroke at the beginning to none.
+ * Converts the decimal separators of other keyboards to points. Removes repeated points, spaces before a point, and
+ * spaces and slashes at the beginning.
  */
-const withUsualSigns = (typed: string) =>
+const normalizeSeparators = (typed: string) =>
   typed
     .normalize('NFKC')
     .replace(/[,、。]/g, '.')
@@ -34,15 +34,18 @@ const withUsualSigns = (typed: string) =>
     .replace(/\.{2,}/g, '.')
 
 function limitDecimals(text: string, decimals: number, maximum: number): TypedNumber {
-  const [whole = '', ...rest] = text.replace(/[^\d.]/g, '').split('.')
-  const fraction = rest.join('')
-  const limited = rest.length ? `${whole}.${fraction.slice(0, decimals)}` : whole
-  if (Number(limited) > maximum) return { text: String(maximum), warning: `最大${maximum}` }
-  if (fraction.length <= decimals) return { text: limited }
-  return { text: limited, warning: `只能${'零一二三四'[decimals]}位小数` }
+  const [integerPart = '', ...decimalParts] = text.replace(/[^\d.]/g, '').split('.')
+  const fraction = decimalParts.join('')
+  const limitedText = decimalParts.length ? `${integerPart}.${fraction.slice(0, decimals)}` : integerPart
+  if (Number(limitedText) > maximum) return { text: String(maximum), warning: `最大${maximum}` }
+  if (fraction.length <= decimals) return { text: limitedText }
+  return { text: limitedText, warning: `只能${'零一二三四'[decimals]}位小数` }
 }
 
-/** "139 1111-2222" is one number. Copies bring along marks that nobody sees, the country, and the end of the sentence. */
+/**
+ * Removes spaces, dashes and invisible characters, as in "139 1111-2222". Also removes the country code and the full
+ * stop that may have been copied with a phone number.
+ */
 export const removeDigitGrouping = (typed: string): string =>
   typed
     .normalize('NFKC')
@@ -50,22 +53,28 @@ export const removeDigitGrouping = (typed: string): string =>
     .replace(/[。.]$/, '')
     .replace(/^\+86(?=1\d{10}$)/, '')
 
-/** Two numbers never become one: "1-2" is no 12. */
-export function readTypedNumber(typed: string, before: string, limits: NumberLimits = {}): TypedNumber {
+/** Returns the number in the typed text. Two numbers are never joined: "1-2" doesn't become "12". */
+export function parseTypedNumber(typed: string, formerText: string, limits: NumberLimits = {}): TypedNumber {
   const { whole, leastDigits = 1, grouped, parted, decimals, maximum = Number.POSITIVE_INFINITY } = limits
-  const text = withUsualSigns(grouped ? removeDigitGrouping(typed) : typed)
-  const [, first = '', next] = text.match(/^(\d+)\W+(\d+)$/) ?? []
-  const isSlip = first.length < leastDigits && /\W$/.test(before)
-  if (next && isSlip) return readTypedNumber(first + next, before, limits)
-  const [, parts, of] = (parted && text.match(/^(\d+)\/([2-9]?)$/)) || []
-  if (parts) return { text: of ? String(Number((Number(parts) / Number(of)).toFixed(3))) : text }
-  // A sign behind the number stays until the box is left: without it the next digit would join the number.
-  const [, number, sign] = text.match(whole ? /^(\d+)(\W+)$/ : /^(\d+\.?\d*)([^\w.]+)$/) ?? []
-  if (number) return { text: readTypedNumber(number, '', limits).text + sign, warning: NOT_A_NUMBER }
+  const text = normalizeSeparators(grouped ? removeDigitGrouping(typed) : typed)
+  const [, number = '', nextNumber] = text.match(/^(\d+)\W+(\d+)$/) ?? []
+  const isMistypedSeparator = number.length < leastDigits && /\W$/.test(formerText)
+  if (nextNumber && isMistypedSeparator) return parseTypedNumber(number + nextNumber, formerText, limits)
+  const [, numerator, denominator] = (parted && text.match(/^(\d+)\/([2-9]?)$/)) || []
+  if (numerator)
+    return { text: denominator ? String(Number((Number(numerator) / Number(denominator)).toFixed(3))) : text }
+  // Keeps a separator behind the number until the input loses focus. Otherwise the next digit would be appended to the
+  // number.
+  const [, finishedNumber, nextSign] = text.match(whole ? /^(\d+)(\W+)$/ : /^(\d+\.?\d*)([^\w.]+)$/) ?? []
+  if (finishedNumber)
+    return {
+      text: parseTypedNumber(finishedNumber, '', limits).text + nextSign,
+      warning: NUMBERS_ONLY_WARNING,
+    }
   if (decimals !== undefined && !/\d[^\w.]/.test(text)) return limitDecimals(text, decimals, maximum)
   if ((whole ? /^\d*$/ : /^\d*\.?\d*$/).test(text)) return { text }
   const numbers = text.match(whole ? /\d+/g : /\d+(\.\d*)?/g) ?? []
-  if (numbers.length < 2) return { text: numbers[0] ?? '', warning: NOT_A_NUMBER }
-  // What came from elsewhere can be deleted letter by letter.
-  return { text: typed.length < before.length ? typed : before, warning: NOT_A_NUMBER }
+  if (numbers.length < 2) return { text: numbers[0] ?? '', warning: NUMBERS_ONLY_WARNING }
+  // Text from elsewhere can be deleted character by character. Other changes to it are rejected.
+  return { text: typed.length < formerText.length ? typed : formerText, warning: NUMBERS_ONLY_WARNING }
 }

@@ -1,7 +1,9 @@
 /**
- * A form is a table of cards and fields that reads like the paper form. `K` names the keys of its record, so that
- * a mistyped key doesn't compile. A further kind of field is a type here, an input in `fields/` and an entry in
- * `FormField.vue`; what only one form has is a slot.
+ * Form definitions list cards and fields in the order of the paper form. `K` is the type of the record's keys, so that a
+ * mistyped key doesn't compile.
+ *
+ * A new kind of field needs a type here, an input in `fields/`, and an entry in `FormField.vue`. A field that only one
+ * form has is a slot.
  */
 import type { SettingName, SettingPath } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
@@ -9,33 +11,36 @@ import type { OptionItem, OptionListName } from '@/dictionary'
 import type { Resident } from '@/widgets/residents'
 import type { NumberLimits } from './typed-number'
 
-/** The record that a form fills: texts as they were typed, codes, lists. */
+/** The values of a form by key: typed texts, codes and lists. */
 export type FormRecord = Record<string, unknown>
 
 export type FormCondition<K extends string = string> =
   | { key: K; is: string | readonly string[] }
-  /** The value, one code or several joined by commas, holds this code. */
+  /** Met if the value, one code or several joined by commas, includes this code. */
   | { key: K; has: string }
-  /** The choice with this text is made, whatever code the server gave it. */
+  /** Met if the option with this text is selected. Its code depends on the server. */
   | { key: K; chosen: string; of: OptionSource }
-  /** A setting by its path: `followPhoto`, `appOptionConfig.medicatedDietHealth.value`. */
+  /** Met if a setting is on, such as `followPhoto` or `appOptionConfig.medicatedDietHealth.value`. */
   | { setting: SettingPath }
-  /** Something that the page knows: `editing`. */
+  /** Met if this key of the form's state is set, such as `editing`. */
   | { state: string }
-  /** What takes several answers and settings to tell. */
+  /** For conditions that depend on several values or settings. */
   | { tells: (record: FormRecord, settings: SetOptions) => boolean }
   | { not: FormCondition<K> }
   | { all: readonly FormCondition<K>[] }
   | { any: readonly FormCondition<K>[] }
 
 /**
- * What follows from something the doctor did in a field. Loading a record runs no rules. `before` has what stood in the
- * field until then, by key; nothing when the value was measured, or nobody has changed it. A rule inside `withWayBack` is
- * handed the whole former record.
+ * Runs when the doctor enters a value, but not when a record is loaded. `before` has the field's former values by key.
+ * It is undefined if nothing was typed, or a device measured the value. Inside `withUndo`, it is the whole former
+ * record.
  */
 export type FieldHandler = (form: Form, value: unknown, before?: FormRecord) => void
 
-/** The record as it was before a rule replaced something in it, from which values, and what the rule has written. */
+/**
+ * The data to undo a field handler: `record` and `origins` from before it ran, and the values that it has `written`.
+ * `from` has the keys on which the handler depends.
+ */
 export interface UndoEntry {
   from: readonly string[]
   record: FormRecord
@@ -44,33 +49,36 @@ export interface UndoEntry {
 }
 
 /**
- * What a field holds, and so what becomes of its value when another record begins with it: something `measured`, which
- * is as old as the measurement; an `event` since the last record, which is as old as that; something `passing` that may go
- * on, like a symptom, but is as old as well; something `lasting` about the resident; the `usual` answer, which most
- * residents give; or something that only this record has of its `own`, like its date and its pictures.
+ * Decides whether a value is carried over into the next record, and whether its age is shown there:
+ * - `measured`: a measurement
+ * - `event`: happened since the last record
+ * - `passing`: may be over by now, like a symptom
+ * - `lasting`: stays true, like an address
+ * - `usual`: the answer that most residents give
+ * - `own`: belongs to this record alone, like its date and its photos
  */
 export type ValueNature = 'measured' | 'event' | 'passing' | 'lasting' | 'usual' | 'own'
 
 interface FieldBase<K extends string> {
   label: string
-  /** That of its card when left out. */
+  /** Defaults to the nature of the card. */
   nature?: ValueNature
-  /** Has to be measured or asked at every visit: a copy of an earlier one begins without it. */
+  /** Isn't copied into the next visit, because it has to be measured or asked again. */
   anew?: true
-  /** The red mark. What a save demands stands in the form's checks. */
+  /** Shows the red asterisk. Whether a save requires the field is decided by the validation rules. */
   marked?: boolean | FormCondition<K>
   show?: FormCondition<K>
   enable?: FormCondition<K>
-  /** The form's hidden-field setting can hide this field. */
+  /** Can be hidden by the setting that the form definition names in `hiddenFields`. */
   hideable?: true
   placeholder?: string
-  /** Said under the field; nothing while the text is empty. */
+  /** Returns a text to show below the field. An empty text shows nothing. */
   note?: (form: Form) => string
-  /** A way on beside the label. */
+  /** A text button beside the label. */
   link?: { label: string; run: (form: Form) => void; show?: FormCondition<K> }
-  /** Takes the whole width on a tablet. */
+  /** Takes the full width on a tablet. */
   wide?: true
-  /** Two of them share a line on a phone. */
+  /** Takes half the width on a phone. */
   short?: true
   on?: { input?: FieldHandler; change?: FieldHandler; blur?: FieldHandler }
 }
@@ -78,9 +86,9 @@ interface FieldBase<K extends string> {
 export interface TextField<K extends string = string> extends FieldBase<K> {
   kind: 'text'
   key: K
-  /** Several lines high, for a report. */
+  /** Allows line breaks, and shows this many lines. */
   lines?: number
-  /** Phones offer the keyboard with digits. */
+  /** Opens the numeric keyboard on phones. */
   digits?: true
 }
 
@@ -90,33 +98,33 @@ export interface NumberField<K extends string = string>
   kind: 'number'
   key: K
   unit?: string
-  /** A text that can take the place of the number, with a button of its own: "不适用". */
+  /** The label of a button that enters this text instead of a number, such as "不适用". */
   instead?: string
 }
 
-/** Two values on one line: actual and target, upper and lower. Numbers, unless they are `words`. */
+/** Two values in one line, such as systolic and diastolic pressure. They are numbers, unless `words` is set. */
 export interface PairField<K extends string = string> extends FieldBase<K> {
   kind: 'pair'
   keys: readonly [K, K]
   placeholders: readonly [string, string]
   units?: readonly [string, string]
-  /** Where the two differ, as a weight from the weight that is aimed at. */
+  /** For values of different natures, such as a weight and its target. */
   natures?: readonly [ValueNature, ValueNature]
   words?: true
-  /** Takes digits alone. */
+  /** Allows only digits. */
   whole?: true
-  /** Decimals that are kept. */
+  /** The maximum number of decimals. */
   decimals?: number
-  /** Stands in for anything larger. */
+  /** Replaces larger numbers. */
   maximum?: number
 }
 
 export interface DateField<K extends string = string> extends FieldBase<K> {
   kind: 'date'
   key: K
-  /** The value that it is the day of, and with which it goes over to another record. */
+  /** The key of the value that belongs to this date. Both are carried over together. */
   datedKey?: K
-  /** What that value says when nothing was found: this is as true on any other day. */
+  /** The text of that value if nothing was found. Then its date isn't carried over. */
   noFinding?: string
   /** A button beside the date. */
   action?: { label: string; run: FieldHandler; show?: FormCondition<K> }
@@ -129,33 +137,33 @@ export interface SelectField<K extends string = string> extends FieldBase<K> {
   key: K
   options: OptionSource
   searchable?: true
-  /** Keeps the text of the choice, and shows it while the list doesn't know the code. */
+  /** The key of the selected option's text. This text is shown if the list lacks the code. */
   nameKey?: K
 }
 
-/** A text in the doctor's own words beside a choice. */
+/** A free text beside a choice. */
 export interface Remark<K extends string = string> {
   key: K
-  /** There is room for it only then, or while it says something. */
+  /** Shows an empty remark only if this condition is met. */
   room?: FormCondition<K>
-  /** Otherwise it is locked, and there is room for it only while it says something. */
+  /** Allows editing. Otherwise the remark is disabled, and hidden if it is empty. */
   enable?: FormCondition<K>
   placeholder?: string
 }
 
-/** One of a few, as buttons: one tap instead of three. */
+/** One of a few options, as buttons: they need one tap, a select box needs three. */
 export interface SingleChoiceField<K extends string = string> extends FieldBase<K> {
   kind: 'choice'
   key: K
   options: OptionSource
   remark?: Remark<K>
-  /** A second tap on the chosen button takes the choice back. */
+  /** A second tap on the selected button clears the choice. */
   clearable?: true
-  /** The value can be written as well: the name of the button that opens a box for it. */
+  /** The label of a further button, which opens an input for a value that isn't in the list. */
   orElse?: string
 }
 
-/** Several of a few. The record keeps the codes in one text, joined by commas, unless it has a list for them. */
+/** Several options. The record stores their codes as a comma-separated text, or as a list if `asList` is set. */
 export interface MultipleChoiceField<K extends string = string> extends FieldBase<K> {
   kind: 'choices'
   key: K
@@ -163,8 +171,8 @@ export interface MultipleChoiceField<K extends string = string> extends FieldBas
   asList?: true
   remark?: Remark<K>
   /**
-   * The option that excludes the others, by its code or by its text: "lock" disables them while it is ticked, "swap"
-   * unticks them.
+   * The option that excludes all others, by its code or text. Selecting it deselects the others. "lock" also disables
+   * them, while "swap" lets the doctor select them instead.
    */
   exclusive?: { how: 'lock' | 'swap' } & ({ code: string } | { text: string })
 }
@@ -173,26 +181,29 @@ export interface ResidentField<K extends string = string> extends FieldBase<K> {
   kind: 'resident'
   key: K
   by: 'residentName' | 'certNumId'
-  /** Only a tap on a suggestion means that resident: somebody else may bear a name that is typed. */
+  /**
+   * A typed name selects no archive, because another resident may have the same name. The doctor has to tap a
+   * suggestion.
+   */
   typedIsNew?: true
   /**
-   * Runs when it is certain whom the field means: a resident with an archive, else the text that names nobody. Answers
-   * false when the doctor goes elsewhere for that, so that nothing is saved now.
+   * Receives the resident's archive, or the typed text if there is none. Returns false to cancel a save, such as when
+   * the doctor goes to another page.
    */
   settle?: (form: Form, found: Resident | string) => unknown
 }
 
-/** Something that happened, and when: a disease that is ticked, an operation that has a name. */
+/** Something that happened on a day, such as a diagnosis or an operation. */
 export interface EventField<K extends string = string> extends FieldBase<K> {
   kind: 'event'
-  /** Holds true or false. A date ticks it, and without the tick there is no date. */
+  /** The key of the checkbox, which holds true or false. Entering a date ticks it, and unticking it clears the date. */
   tick?: K
-  /** Its name in the doctor's words. */
+  /** The key of the event's name, which the doctor types. */
   name?: K
   date: K
 }
 
-/** A value that follows from others. */
+/** Shows a text that is calculated from other values. */
 export interface DerivedField<K extends string = string> extends FieldBase<K> {
   kind: 'derived'
   key?: K
@@ -204,21 +215,21 @@ export interface PhotoField<K extends string = string> extends FieldBase<K> {
   key: K
 }
 
-/** Stands above the fields that follow, in a card that asks about several things. */
+/** A heading between the fields of a card. */
 export interface HeadingField<K extends string = string> extends FieldBase<K> {
   kind: 'heading'
   key?: never
 }
 
-/** Something of the page's own, drawn by the page under this name. */
+/** A field that the page draws itself, in its slot with this name. */
 export interface SlotField<K extends string = string> extends FieldBase<K> {
   kind: 'slot'
   name: string
-  /** It says by itself what it is. */
+  /** The slot shows the field's label itself. */
   namesItself?: true
-  /** What the slot fills, so that a missing value is found and marked here. */
+  /** The key of the value that the slot fills. Its validation errors are shown at the slot. */
   key?: K
-  /** What it fills besides. */
+  /** Further keys that the slot fills. */
   parts?: readonly K[]
 }
 
@@ -239,106 +250,114 @@ export type Field<K extends string = string> =
 
 export interface Card<K extends string = string> {
   title: string
-  /** What its fields hold that don't say so themselves: something lasting when left out. */
+  /** The nature of its fields, unless they have their own. Defaults to `lasting`. */
   nature?: ValueNature
-  /** The tab that it stands on. Checks cover all tabs. */
+  /** The tab that shows the card. Validation covers all tabs. */
   tab?: string
   show?: FormCondition<K>
   fields: readonly Field<K>[]
 }
 
 export interface FormDefinition<K extends string = string> {
-  /** The setting whose members hide fields of this form. */
+  /** The setting that hides fields of this form: an object with `true` for each hidden key. */
   hiddenFields?: SettingName
   cards: readonly Card<K>[]
 }
 
-/** Where a value comes from that wasn't typed into this form. */
+/** The source of a value that wasn't typed into this form. */
 export interface Origin {
-  /** Said beside the value: "10:32 血压计测得", "12月20日". Empty when it makes no difference. */
+  /** Shown beside the value, such as "10:32 血压计测得" or "12月20日". Empty if the source doesn't matter. */
   text: string
-  /** It came along from this earlier day, or from none in particular: what is typed or measured now goes before it. */
+  /**
+   * The day of the record from which the value was copied, or an empty text if it is from an archive or a template.
+   * Undefined for readings.
+   */
   day?: string
-  /** What measurements it has taken the place of, the last one first. They may have been the resident's who is open. */
+  /**
+   * The readings that this one has replaced, latest first. They are shown because this one may be another resident's.
+   */
   replaced?: readonly string[]
 }
 
-/** By the key of the value. */
+/** The origins of a record's values, by key. */
 export type Origins = Record<string, Origin>
 
-/** Values that may not be meant for this form, so that the doctor decides. */
+/** A reading that may belong to another resident. The doctor decides whether to use it. */
 export interface ReadingSuggestion {
-  /** "18:52 血压计测得 132/84" */
+  /** Such as "18:52 血压计测得 132/84". */
   text: string
   take: () => void
 }
 
 /**
- * What goes on around the record. The page's engine, the fields and the devices tell each other by it, and conditions can
- * ask for it.
+ * The state of a form besides its record. The page, the fields and the device readings share it, and conditions can
+ * refer to it.
  */
 export interface FormState {
-  /** Nothing can be changed: the record isn't there yet, or an earlier one is only looked at. */
+  /** The form is read-only, because the record is still loading or an earlier one is shown. */
   locked?: boolean
-  /** It was stored before it was opened here, or has been since. */
+  /** The record is stored. False for a new record until its first save. */
   editing?: boolean
   saving?: boolean
-  /** A save has ended well since the record was opened. */
+  /** The doctor has saved the record since opening it. */
   saved?: boolean
-  /** Of the record, where the form doesn't ask for that. */
+  /** The day of the record, if the form has no field for it. */
   day?: string
-  /** Kinds of records that the next save begins for the resident, too. */
+  /** Further records that the next save creates for the resident, by their kinds. */
   begins?: readonly string[]
-  /** Whom the boxes name was chosen, not typed. */
+  /** The resident was selected, not just typed. */
   isChosen?: boolean
-  /** Another object each time when it has become certain whom the boxes name. */
+  /** Set to a new object whenever the doctor has entered a resident, so that the page checks whose record it is. */
   named?: object
   /** The doctor is being asked whose record it is. */
   undecided?: boolean
-  /** When the form got another resident: what was measured before may be about the former one. */
+  /** When the form got another resident, in ms. Earlier readings may belong to the former one. */
   residentSince?: number
-  /** What only this form knows. */
+  /** Further state that only one form has. */
   [own: string]: unknown
 }
 
-/** One open form: its record, what of it is shown, and what the last check found. */
+/** An open form: its record, its state, and the errors of the last validation. */
 export interface Form {
   definition: FormDefinition
   record: FormRecord
   state: FormState
   settings(): SetOptions
-  /** Key of a field to what is wrong with it. */
+  /** Error messages by the key of the field. */
   errors: Record<string, string>
-  /** Of what wasn't typed, until it is typed or measured anew. */
+  /** The origins of values that weren't typed into this form. */
   origins: Origins
-  /** Key of a field to what stands beside it until it is taken over or the value changes. */
+  /** Readings that the doctor has to confirm, by the key of the field that shows them. */
   suggestions: Record<string, ReadingSuggestion>
-  /** What rules can bring back after a slip, until the record is saved or another one takes its place. */
+  /**
+   * What field handlers have overwritten, so that correcting a typo restores it. Cleared when a record is saved or
+   * loaded.
+   */
   undoEntries: Map<FieldHandler, UndoEntry>
-  /** The form's own copy of an option list: a later dictionary download must not reach an open form. */
+  /** Returns the form's own copy of an option list, which a later download of the dictionary doesn't change. */
   options(source: OptionSource): readonly OptionItem[]
   isCardShown(card: Card): boolean
   isShown(field: Field): boolean
   isEnabled(field: Field): boolean
   isMarked(field: Field): boolean
-  /** For the open record, unless another one is given. */
+  /** Checks a condition, by default for the open record. */
   holds(condition: FormCondition, record?: FormRecord): boolean
-  /** Puts another record in place of the open one. Runs no rules. */
+  /** Replaces the record without running field handlers. */
   load(record: FormRecord, origins?: Origins): void
-  /** Lays values over the record that come along with a choice or from another record. Runs no rules. */
+  /** Sets several values, such as those of a selected resident, without running field handlers. */
   fill(values: FormRecord, origins?: Origins): void
-  /** Takes what a device has measured. All that follows from typing it follows from this, too. */
+  /** Fills in readings and runs the field handlers, as if the doctor had typed them. */
   enterValues(values: FormRecord, origin: string): void
-  /** Something that the doctor did: sets the value, takes the field's error away, runs its rule. */
+  /** Handles the doctor's input: sets the value, removes the field's error and runs the field handler. */
   set(field: Field, key: string, value: unknown, event: 'input' | 'change'): void
   blur(field: Field, value: unknown): void
-  /** The doctor has typed the number that stands there. */
+  /** Returns whether the field still shows the number that the doctor has typed. */
   isTyped(key: string): boolean
-  /** Says at the field what it doesn't take; the empty text takes that back. */
+  /** Shows a warning at the field. An empty text removes it. */
   warn(key: string, warning: string): void
-  /** Keys whose fields the doctor can see now, in the order of the form. */
+  /** Returns the keys of all visible fields, in the order of the form. */
   shownKeys(): string[]
-  /** Keys that the hidden-field setting takes out of the checks and the completeness. */
+  /** Returns the keys that a setting excludes from validation and from the completeness. */
   droppedKeys(): string[]
 }
 
@@ -354,20 +373,20 @@ export function keysOf(field: Field): string[] {
 
 type FieldPlace = { card: Card; field: Field }
 
-const places = new WeakMap<FormDefinition, Map<string, FieldPlace>>()
+const placesByDefinition = new WeakMap<FormDefinition, Map<string, FieldPlace>>()
 
-/** Where a key stands in the form. Asked for each value of a record, so each table is read once. */
-export function findField(table: FormDefinition, key: string): FieldPlace | undefined {
-  const known =
-    places.get(table) ??
+/** Finds the card and the field of a key. Runs for each value of a record, so the result is cached. */
+export function findField(definition: FormDefinition, key: string): FieldPlace | undefined {
+  const fieldPlaces =
+    placesByDefinition.get(definition) ??
     new Map(
-      table.cards
+      definition.cards
         .flatMap((card) =>
           card.fields.flatMap((field) => keysOf(field).map((name) => [name, { card, field }] as const)),
         )
-        // The first field of a key counts.
+        // If several fields have the same key, the first one counts.
         .reverse(),
     )
-  places.set(table, known)
-  return known.get(key)
+  placesByDefinition.set(definition, fieldPlaces)
+  return fieldPlaces.get(key)
 }

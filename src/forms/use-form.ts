@@ -20,7 +20,6 @@ import {
 export interface FormParts {
   definition: FormDefinition
   record: FormRecord
-  /** The settings as they are when asked. */
   settings: () => SetOptions
   state?: FormState
 }
@@ -32,19 +31,19 @@ export function useForm({ definition, record: initialRecord, settings, state = {
   const origins = reactive<Origins>({})
   const suggestions = shallowReactive<Record<string, ReadingSuggestion>>({})
   const undoEntries: Form['undoEntries'] = new Map()
-  /** What stood in boxes until somebody began to type there, who hasn't left them yet. */
-  const beforeTyping: FormRecord = {}
-  /** What was typed last. It is known while an earlier record is looked at, too. */
-  const asTyped: FormRecord = {}
-  const lists = new Map<OptionListName, OptionItem[]>()
-  const context = () => ({
+  /** Values from before the doctor began to type, by key. Removed when the input loses focus. */
+  const valuesBeforeTyping: FormRecord = {}
+  /** The last typed values, by key. They are kept while an earlier record is shown. */
+  const typedValues: FormRecord = {}
+  const optionLists = new Map<OptionListName, OptionItem[]>()
+  const getConditionContext = () => ({
     record,
     settings: settings(),
     state: pageState,
     options: (source: OptionSource) => form.options(source),
   })
 
-  const hiddenBySetting = (field: Field) =>
+  const isHiddenBySetting = (field: Field) =>
     field.hideable &&
     definition.hiddenFields !== undefined &&
     keysOf(field).some((key) => getSettingByPath(settings(), `${definition.hiddenFields}.${key}`) === true)
@@ -60,72 +59,76 @@ export function useForm({ definition, record: initialRecord, settings, state = {
     undoEntries,
     options(source) {
       if (typeof source === 'function') return source(form)
-      const list = lists.get(source) ?? copyOptions(source)
-      lists.set(source, list)
+      const list = optionLists.get(source) ?? copyOptions(source)
+      optionLists.set(source, list)
       return list
     },
-    isCardShown: (card) => isConditionMet(card.show, context()),
-    isShown: (field) => !hiddenBySetting(field) && isConditionMet(field.show, context()),
-    isEnabled: (field) => pageState.locked !== true && isConditionMet(field.enable, context()),
+    isCardShown: (card) => isConditionMet(card.show, getConditionContext()),
+    isShown: (field) => !isHiddenBySetting(field) && isConditionMet(field.show, getConditionContext()),
+    isEnabled: (field) => pageState.locked !== true && isConditionMet(field.enable, getConditionContext()),
     isMarked: (field) =>
-      typeof field.marked === 'object' ? isConditionMet(field.marked, context()) : field.marked === true,
-    holds: (condition, about = record) => isConditionMet(condition, { ...context(), record: about }),
-    load(next, from = {}) {
-      // All of them, so that the record takes over the order of the keys, by which changes are told.
+      typeof field.marked === 'object'
+        ? isConditionMet(field.marked, getConditionContext())
+        : field.marked === true,
+    holds: (condition, about = record) =>
+      isConditionMet(condition, { ...getConditionContext(), record: about }),
+    load(next, nextOrigins = {}) {
+      // Deletes all keys first, so that the record gets the key order of the new one. The detection of unsaved changes
+      // depends on it.
       for (const key of Object.keys(record)) delete record[key]
       Object.assign(record, next)
-      for (const notes of [errors, origins, beforeTyping])
-        for (const key of Object.keys(notes)) delete notes[key]
+      for (const entries of [errors, origins, valuesBeforeTyping])
+        for (const key of Object.keys(entries)) delete entries[key]
       undoEntries.clear()
-      Object.assign(origins, from)
+      Object.assign(origins, nextOrigins)
     },
-    fill(values, from = {}) {
+    fill(values, newOrigins = {}) {
       for (const [key, value] of Object.entries(values)) {
         record[key] = value
         delete errors[key]
         delete suggestions[key]
-        delete asTyped[key]
-        if (from[key]) origins[key] = from[key]
+        delete typedValues[key]
+        if (newOrigins[key]) origins[key] = newOrigins[key]
         else delete origins[key]
       }
     },
-    enterValues(values, text) {
+    enterValues(values, origin) {
       const keys = Object.keys(values)
-      // Nobody corrects what was measured.
-      for (const [rule, { from }] of undoEntries)
-        if (from.some((key) => key in values)) undoEntries.delete(rule)
-      const measured = keys.filter((key) => !isBlank(values[key]))
-      form.fill(values, Object.fromEntries(measured.map((key) => [key, { text }])))
-      const fields = new Map(keys.map((key) => [findField(definition, key)?.field, key]))
-      for (const [field, key] of fields) {
+      // A reading is no typo, so what it overwrites can't be undone.
+      for (const [handler, { from }] of undoEntries)
+        if (from.some((key) => key in values)) undoEntries.delete(handler)
+      const filledKeys = keys.filter((key) => !isBlank(values[key]))
+      form.fill(values, Object.fromEntries(filledKeys.map((key) => [key, { text: origin }])))
+      const keysByField = new Map(keys.map((key) => [findField(definition, key)?.field, key]))
+      for (const [field, key] of keysByField) {
         const { input, change, blur } = field?.on ?? {}
-        for (const rule of [input, change, blur]) rule?.(form, record[key])
+        for (const handler of [input, change, blur]) handler?.(form, record[key])
       }
     },
     set(field, key, value, event) {
-      const before = record[key]
-      const isSame = before === value
-      // A choice that is made again is true of today.
-      if (!isSame || event === 'change') delete origins[key]
-      if (isSame) return
+      const formerValue = record[key]
+      const isUnchanged = formerValue === value
+      // Selecting the same option again confirms it for today, so it no longer counts as copied from an earlier record.
+      if (!isUnchanged || event === 'change') delete origins[key]
+      if (isUnchanged) return
       record[key] = value
-      // What is offered while somebody types there stays until they have read it.
-      if (!(key in beforeTyping)) delete suggestions[key]
+      // The first keystroke removes an old suggestion. A reading that arrives while the doctor types stays visible.
+      if (!(key in valuesBeforeTyping)) delete suggestions[key]
       if (event === 'input') {
-        asTyped[key] = value
-        if (!(key in beforeTyping)) beforeTyping[key] = before
+        typedValues[key] = value
+        if (!(key in valuesBeforeTyping)) valuesBeforeTyping[key] = formerValue
       }
       delete errors[key]
-      field.on?.[event]?.(form, value, { [key]: before })
+      field.on?.[event]?.(form, value, { [key]: formerValue })
     },
     blur(field, value) {
-      const typed = keysOf(field).filter((key) => key in beforeTyping)
-      const before = Object.fromEntries(typed.map((key) => [key, beforeTyping[key]]))
-      for (const key of typed) delete beforeTyping[key]
-      field.on?.blur?.(form, value, typed.length ? before : undefined)
+      const typedKeys = keysOf(field).filter((key) => key in valuesBeforeTyping)
+      const formerValues = Object.fromEntries(typedKeys.map((key) => [key, valuesBeforeTyping[key]]))
+      for (const key of typedKeys) delete valuesBeforeTyping[key]
+      field.on?.blur?.(form, value, typedKeys.length ? formerValues : undefined)
     },
-    // A button's "不适用" is no number, and waits for whatever is measured.
-    isTyped: (key) => /\d/.test(String(asTyped[key] ?? '')) && asTyped[key] === record[key],
+    // A text such as "不适用" is no typed number, so a reading may replace it.
+    isTyped: (key) => /\d/.test(String(typedValues[key] ?? '')) && typedValues[key] === record[key],
     warn(key, warning) {
       if (warning) errors[key] = warning
       else delete errors[key]
@@ -136,10 +139,10 @@ export function useForm({ definition, record: initialRecord, settings, state = {
         .flatMap((card) => card.fields.filter(form.isShown))
         .flatMap(keysOf),
     droppedKeys() {
-      const hidden = definition.hiddenFields
+      const hiddenFields = definition.hiddenFields
         ? getSettingByPath(settings(), definition.hiddenFields)
         : undefined
-      return Object.entries(hidden ?? {}).flatMap(([key, flag]) => (isSettingOn(flag) ? [key] : []))
+      return Object.entries(hiddenFields ?? {}).flatMap(([key, flag]) => (isSettingOn(flag) ? [key] : []))
     },
   }
   return form

@@ -281,5 +281,5 @@ export function useResidentChange(
     () => void confirmResident(),
   )
 
-  return { setBaseline, confirmResident: confirmResident }
+  return { setBaseline, confirmResident }
 }

@@ -3,7 +3,7 @@ import type { Form, FormDefinition } from './types'
 import { useForm } from './use-form'
 import { clearFieldsWhile, withUndo } from './way-back'
 
-const table: FormDefinition = {
+const definition: FormDefinition = {
   cards: [
     {
       title: '',
@@ -39,42 +39,46 @@ const table: FormDefinition = {
     },
   ],
 }
-const [glucose, verdict, smokes, everyDay] = table.cards[0]!.fields
-const type = (text: string) => (form: Form) => form.set(glucose!, 'glucose', text, 'input')
-const say = (text: string) => (form: Form) => form.set(verdict!, 'verdict', text, 'input')
-const answer = (code: string) => (form: Form) => form.set(smokes!, 'smokes', code, 'change')
-const deny = (code: string) => (form: Form) => form.set(everyDay!, 'everyDay', code, 'change')
-const save = (form: Form) => form.undoEntries.clear()
+const [glucose, verdict, smokes, everyDay] = definition.cards[0]!.fields
+const enterGlucose = (text: string) => (form: Form) => form.set(glucose!, 'glucose', text, 'input')
+const enterVerdict = (text: string) => (form: Form) => form.set(verdict!, 'verdict', text, 'input')
+const selectSmokes = (code: string) => (form: Form) => form.set(smokes!, 'smokes', code, 'change')
+const selectEveryDay = (code: string) => (form: Form) => form.set(everyDay!, 'everyDay', code, 'change')
+const saveForm = (form: Form) => form.undoEntries.clear()
 
-it.each<[what: string, steps: ((form: Form) => void)[], left: object]>([
-  ['what follows from a value', [type('9')], { verdict: '高' }],
+it.each<[title: string, steps: ((form: Form) => void)[], left: object]>([
+  ['fills in the verdict for a value', [enterGlucose('9')], { verdict: '高' }],
   [
-    'what stood there before, once that is deleted again',
-    [type('9'), type('98'), type('9'), type('')],
+    'restores the former verdict when the value is deleted',
+    [enterGlucose('9'), enterGlucose('98'), enterGlucose('9'), enterGlucose('')],
     { verdict: '正常' },
   ],
-  ['what was written there since', [type('9'), say('可疑'), type('')], { verdict: '可疑' }],
-  ['nothing beside an answer that leaves no room for it', [answer('n')], { daily: '', since: '' }],
   [
-    'all of it once that is taken back, also by a third answer',
-    [answer('n'), answer('past')],
+    'keeps a verdict that the doctor has typed since',
+    [enterGlucose('9'), enterVerdict('可疑'), enterGlucose('')],
+    { verdict: '可疑' },
+  ],
+  ['clears the fields that an answer makes inapplicable', [selectSmokes('n')], { daily: '', since: '' }],
+  [
+    'restores the cleared fields for any other answer',
+    [selectSmokes('n'), selectSmokes('past')],
     { daily: '20', since: '18' },
   ],
   [
-    'all of it once two slips are taken back, the last one first',
-    [answer('n'), deny('n'), deny(''), answer('y')],
+    'restores the cleared fields after two wrong answers, corrected in reverse order',
+    [selectSmokes('n'), selectEveryDay('n'), selectEveryDay(''), selectSmokes('y')],
     { daily: '20', since: '18' },
   ],
   [
-    'nothing after a save, when the answer was meant',
-    [answer('n'), save, answer('y')],
+    'restores nothing after a save',
+    [selectSmokes('n'), saveForm, selectSmokes('y')],
     { daily: '', since: '' },
   ],
-])('leaves %s', (_, steps, left) => {
+])('%s', (_, steps, expectedValues) => {
   const record = { glucose: '', verdict: '正常', smokes: 'y', daily: '20', since: '18' }
-  const form = useForm({ definition: table, record, settings: () => ({}) })
+  const form = useForm({ definition, record, settings: () => ({}) })
   form.load(record, { verdict: { text: '12月1日', day: '2026-12-01' } })
   for (const step of steps) step(form)
-  expect(form.record).toMatchObject(left)
+  expect(form.record).toMatchObject(expectedValues)
   expect(form.origins.verdict?.text).toBe(form.record.verdict === '正常' ? '12月1日' : undefined)
 })

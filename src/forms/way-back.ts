@@ -1,4 +1,4 @@
-/** A slip that is corrected at once has changed nothing, whatever the form has done about it meanwhile. */
+/** Undo for typos: correcting a value restores what field handlers have overwritten because of the typo. */
 import { isBlank } from '@/common/values'
 import { isSameValue } from '@/records/versions'
 import { getConditionKeys } from './conditions'
@@ -12,54 +12,53 @@ import {
   findField,
 } from './types'
 
-const pick = (source: FormRecord, keys: readonly string[]): FormRecord =>
+const pickValues = (source: FormRecord, keys: readonly string[]): FormRecord =>
   Object.fromEntries(keys.map((key) => [key, source[key] ?? '']))
 
-/** The same number can be measured again; a text is the same finding. */
-const isMeasured = (table: FormDefinition, key: string) =>
-  getValueNature(table, key) === 'measured' && findField(table, key)?.field.kind !== 'text'
+/** Returns whether the value is a measurement. Texts don't count, because the same text again is no new result. */
+const isMeasurement = (definition: FormDefinition, key: string) =>
+  getValueNature(definition, key) === 'measured' && findField(definition, key)?.field.kind !== 'text'
 
-/** A value is measured again, and what follows from it is missing or from an earlier day. */
-const isDue = (
-  { definition: table, record, origins }: Form,
+/** Returns whether there is a measurement, but a value derived from it is empty or from an earlier record. */
+const isOutdated = (
+  { definition, record, origins }: Form,
   keys: readonly string[],
   from: readonly string[],
 ) =>
-  from.some((key) => isMeasured(table, key) && !isBlank(record[key])) &&
+  from.some((key) => isMeasurement(definition, key) && !isBlank(record[key])) &&
   keys.some((key) => isBlank(record[key]) || origins[key]?.day !== undefined)
 
 /**
- * A rule that replaces what stands in `keys` by the values in `from`. As long as what it wrote stands, a correction first
- * brings back what had stood there, and then counts as if it had been said at once.
+ * Creates a field handler that overwrites `keys` depending on the values in `from`. If the doctor corrects such a value
+ * and `keys` are still as written, their former values are restored first, as if there had been no typo.
  */
 export function withUndo(
   keys: readonly string[],
   from: readonly string[],
   replace: FieldHandler,
 ): FieldHandler {
-  const rule: FieldHandler = (form, value, before) => {
+  const handler: FieldHandler = (form, value, before) => {
     if (!before) return replace(form, value)
-    const { record, origins, undoEntries: replaced } = form
-    const known = replaced.get(rule)
-    const stands = known && keys.every((key) => isSameValue(record[key], known.written[key]))
-    const former = stands ? known : { record: { ...record, ...before }, origins: { ...origins } }
-    if (stands) form.fill(pick(former.record, keys), former.origins)
-    const isOther = from.some((key) => !isSameValue(record[key], former.record[key]))
-    if (isOther || isDue(form, keys, from)) replace(form, value, former.record)
-    replaced.set(rule, { ...former, from, written: pick(record, keys) })
+    const { record, origins, undoEntries } = form
+    const undoEntry = undoEntries.get(handler)
+    const canUndo = undoEntry && keys.every((key) => isSameValue(record[key], undoEntry.written[key]))
+    const formerState = canUndo ? undoEntry : { record: { ...record, ...before }, origins: { ...origins } }
+    if (canUndo) form.fill(pickValues(formerState.record, keys), formerState.origins)
+    const hasSourceChanged = from.some((key) => !isSameValue(record[key], formerState.record[key]))
+    if (hasSourceChanged || isOutdated(form, keys, from)) replace(form, value, formerState.record)
+    undoEntries.set(handler, { ...formerState, from, written: pickValues(record, keys) })
   }
-  return rule
+  return handler
 }
 
-/** What an answer leaves no room for goes with it. */
+/** Clears the fields when the answer makes them inapplicable. Correcting the answer restores them. */
 export const clearFieldsWhile = (answer: FormCondition, ...keys: readonly string[]): FieldHandler =>
   withUndo(keys, getConditionKeys(answer), (form) => {
-    if (form.holds(answer)) form.fill(pick({}, keys))
+    if (form.holds(answer)) form.fill(pickValues({}, keys))
   })
 
-/** For a field with several such rules. */
 export const combineHandlers =
-  (rules: readonly FieldHandler[]): FieldHandler =>
+  (handlers: readonly FieldHandler[]): FieldHandler =>
   (form, value, before) => {
-    for (const rule of rules) rule(form, value, before)
+    for (const handler of handlers) handler(form, value, before)
   }
