@@ -18,7 +18,7 @@ export interface ExaminationActionOptions {
 
 const OPPOSITE_STATUS: Record<string, string | undefined> = { 未上传: '已上传', 已上传: '未上传' }
 
-/** For support staff, when a record's status doesn't match the server's. */
+/** Lets support staff correct records whose status doesn't match the server's. */
 async function confirmAndSwapStatuses(
   table: ExaminationActionOptions['table'],
   selectedRows: readonly { id: number; statusName: string | null }[],

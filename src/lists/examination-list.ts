@@ -47,7 +47,7 @@ export function createExaminationListConfig({
   old,
 }: ExaminationList): ListConfig<ExaminationRow, typeof defaultFilters> {
   const { page, table } = recordKinds[kind]
-  const keyColumn = keyOf(table)
+  const idColumn = keyOf(table)
   const { batchReset, batchDel } = createExaminationActions({ table, day, old })
   return {
     filters: defaultFilters,
@@ -65,7 +65,7 @@ export function createExaminationListConfig({
             filterByDays('examDateTamp', examDateTamp),
           ),
           columns: [
-            `${keyColumn} AS id`,
+            `${idColumn} AS id`,
             `${day} AS examDate`,
             ...['residentName', 'certNumId', 'barcodeNum', 'statusName', 'reason'],
             ...more,
@@ -84,7 +84,7 @@ export function createExaminationListConfig({
       batchDel: { label: '批量删除', icon: 'delete', run: batchDel },
     },
     actions: {
-      handleEdit: ({ id, certNumId }) => $goLevel2(page, certNumId ?? '', 'navigateTo', { [keyColumn]: id }),
+      handleEdit: ({ id, certNumId }) => $goLevel2(page, certNumId ?? '', 'navigateTo', { [idColumn]: id }),
       handleDel: (row) =>
         confirmAndDeleteRecords({ table, row, title: '提示', question: '确认删除该条信息吗？' }),
     },

@@ -96,11 +96,11 @@ export interface FurtherUpload<Row> {
   /** Message if no row is selected. */
   hint: string
   /** Returns why the selected rows can't be uploaded. Runs before the doctor is asked for the inputter. */
-  refusal: (ticked: readonly Row[]) => Promise<string | undefined>
+  refusal: (rows: readonly Row[]) => Promise<string | undefined>
   /** Set if the upload needs no inputter. */
   asksInputter?: false
   /** Uploads the rows and returns the result to show. An empty message shows nothing. */
-  send: (ticked: readonly Row[], inputter?: Inputter) => Promise<{ message: string }>
+  send: (rows: readonly Row[], inputter?: Inputter) => Promise<{ message: string }>
 }
 
 /** The table and type of the row from which a new check-up takes its first values. */
@@ -130,10 +130,10 @@ export interface ListConfig<Row extends ListRow, PageFilters extends Filters> {
   countText?: (total: number) => string
   columns: readonly Column[]
   /** Toolbar buttons besides the uploads. They receive the selected rows and the text in the search input. */
-  toolbar: Buttons<(ticked: readonly Row[], searchText: string) => unknown>
+  toolbar: Buttons<(rows: readonly Row[], searchText: string) => unknown>
   /** Buttons of each row. */
   actions: Buttons<(row: Row) => unknown>
-  /** By button key: returns whether a row hides that button. */
+  /** Functions by button key, which return whether a row hides that button. */
   withholds?: Readonly<Record<string, (row: Row) => boolean>>
   /** Adds a popup with the resident's latest check-up and constitution record. */
   checkups?: CheckupSource
@@ -144,7 +144,7 @@ export interface ListConfig<Row extends ListRow, PageFilters extends Filters> {
     refusal?: (count: number) => string
   }
   /** Uploads the selected rows when the doctor taps "批量上传". */
-  upload?: (ticked: readonly Row[], inputter?: Inputter) => Promise<UploadOutcome>
+  upload?: (rows: readonly Row[], inputter?: Inputter) => Promise<UploadOutcome>
   /** Replaces the label "批量上传". */
   uploadLabel?: string
   /** Set if the upload needs no inputter. */

@@ -31,7 +31,7 @@ export function useRegionCascade(hideLevels: () => number) {
   async function loadLevel(
     level: number,
     parent: RegionOption | undefined,
-    selectsOnlyRegion: boolean,
+    selectsSingleRegion: boolean,
   ): Promise<void> {
     const request = requestCount
     loading.value = true
@@ -41,7 +41,7 @@ export function useRegionCascade(hideLevels: () => number) {
       if (!regions.length) return
       cascaderColumns.value = [...cascaderColumns.value.slice(0, level), regions]
       const isHidden = level < hideLevels()
-      if (!(isHidden || (selectsOnlyRegion && regions.length === 1)) || selectedItems.value[level]) return
+      if (!(isHidden || (selectsSingleRegion && regions.length === 1)) || selectedItems.value[level]) return
       const defaultRegion =
         level === 0 && isHidden && regions.find(({ name }) => name.includes(DEFAULT_PROVINCE))
       await selectRegion(level, defaultRegion || regions[0]!)

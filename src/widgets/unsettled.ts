@@ -5,22 +5,22 @@
 import { type InjectionKey, inject, onScopeDispose, provide } from 'vue'
 
 /** Returns false if the form can't be saved as it is. */
-type SettleInput = () => Promise<boolean>
+type CompleteInput = () => Promise<boolean>
 
-const pendingInputsKey: InjectionKey<Set<SettleInput>> = Symbol('unsettled boxes')
+const pendingInputsKey: InjectionKey<Set<CompleteInput>> = Symbol('unsettled boxes')
 
-/** Returns the function that a save calls first: it settles all inputs in the components below. */
-export function providePendingInputs(): SettleInput {
-  const pendingInputs = new Set<SettleInput>()
+/** Returns the function that a save calls first: it completes all inputs in the components below. */
+export function providePendingInputs(): CompleteInput {
+  const pendingInputs = new Set<CompleteInput>()
   provide(pendingInputsKey, pendingInputs)
   return async () => {
-    for (const settle of pendingInputs) if (!(await settle())) return false
+    for (const complete of pendingInputs) if (!(await complete())) return false
     return true
   }
 }
 
-export function usePendingInput(settle: SettleInput): void {
+export function usePendingInput(complete: CompleteInput): void {
   const pendingInputs = inject(pendingInputsKey, undefined)
-  pendingInputs?.add(settle)
-  onScopeDispose(() => pendingInputs?.delete(settle))
+  pendingInputs?.add(complete)
+  onScopeDispose(() => pendingInputs?.delete(complete))
 }

@@ -1,14 +1,14 @@
 import { type InjectionKey, onScopeDispose, type Ref, watch } from 'vue'
 import { addLayer } from '@/platform/browser/layers'
 
-/** Whether the surrounding popup is open. Its content stays mounted when it closes. */
+/** Tells the content of a popup whether the popup is open, because the content stays mounted. */
 export const popupShownKey: InjectionKey<Ref<boolean>> = Symbol('popup shown')
 
 /** Lets the back key close what a component shows above the page. */
-export function useCloseOnBack(shown: Ref<boolean>, close: () => void): void {
+export function useCloseOnBack(isOpen: Ref<boolean>, close: () => void): void {
   let removeLayer: (() => void) | undefined
   watch(
-    shown,
+    isOpen,
     (isShown) => {
       removeLayer?.()
       removeLayer = isShown ? addLayer(close) : undefined

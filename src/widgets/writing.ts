@@ -10,13 +10,13 @@ export interface PopupForm {
   name: string
   /** Returns everything that is entered in the popup. */
   read(): unknown
-  /** Asked before the content is lost. */
+  /** Asks the doctor before unconfirmed content is lost. */
   question: ConfirmOptions
   /** Opens the popup with content from `read` that was stored when the application was closed. */
   reopen?(content: unknown): void
 }
 
-/** By page and popup name, because the popup may not be mounted yet. */
+/** Content by page and popup name. It waits here because the popup may not be mounted yet. */
 const contentsToReopen = shallowReactive(new Map<string, unknown>())
 const getPopupKey = ({ key }: Pick<OpenPage, 'key'>, name: string) => `${key} ${name}`
 
@@ -30,16 +30,16 @@ export function reopenPopups(page: OpenPage, contents: Readonly<Record<string, u
  * Returns the function that closes the popup for the doctor. It asks first if content would be lost, and returns false
  * if the doctor continues editing.
  */
-export function usePopupGuard(form: PopupForm | undefined, shown: Ref<boolean>, close: () => void) {
+export function usePopupGuard(form: PopupForm | undefined, isOpen: Ref<boolean>, close: () => void) {
   const snapshot = formSnapshotGuard(() => form?.read())
   let isReopened = false
-  const hasUnsavedChanges = () => shown.value && (isReopened || snapshot.hasUnsavedChanges())
+  const hasUnsavedChanges = () => isOpen.value && (isReopened || snapshot.hasUnsavedChanges())
 
   async function leave(): Promise<boolean> {
     const question = form && hasUnsavedChanges() && { cancel: '继续编辑', destroys: true, ...form.question }
     if (question && !(await platform.feedback.ask(question))) return false
     // A second tap can arrive while the popup slides away.
-    if (shown.value) close()
+    if (isOpen.value) close()
     if (question) platform.events.emit('app:givenUp')
     return true
   }
@@ -49,7 +49,7 @@ export function usePopupGuard(form: PopupForm | undefined, shown: Ref<boolean>, 
 
   const { name, read, reopen } = form
   watch(
-    shown,
+    isOpen,
     (isShown, _, onCleanup) => {
       isReopened = false
       snapshot.captureSnapshot()

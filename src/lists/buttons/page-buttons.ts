@@ -13,7 +13,7 @@ export interface ButtonOptions<Action> extends Partial<Omit<ButtonConfig, 'locat
 /** The function to run, or options if the button differs from the default look of its key. */
 export type Button<Action> = Action | ButtonOptions<Action>
 
-/** By the key under which the server grants each button, in their default order. */
+/** Buttons by the key under which the server grants them, in their default order. */
 export type Buttons<Action> = Readonly<Record<string, Button<Action>>>
 
 /** A button as the server grants it. `path` is its key, possibly followed by "?" and parameters. */

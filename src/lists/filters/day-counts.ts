@@ -19,7 +19,7 @@ const buildLatestCondition = ({ tableName, type }: CountedRecords) =>
       AND later.followupDate > ifnull(${tableName}.followupDate, -9e999) AND ${notDeletedCondition('later')}
   ))`
 
-/** Counts from the beginning of last year. */
+/** Covers the days since the beginning of last year. */
 export async function readDayCounts(
   records: CountedRecords,
   dateField: string,

@@ -14,7 +14,10 @@ interface LatestQuery {
   latest: { per: string; by: string }
 }
 
-/** For `WITH RECURSIVE`. Lists every resident with a record, even a deleted one, and ends with NULL. */
+/**
+ * Recursive table expression with the ID numbers of all residents who have a record, even a deleted one. It ends with
+ * NULL.
+ */
 export const buildOwnersSql = (table: string, per: string) => `owner (name) AS (
   SELECT min(${per}) FROM ${table} WHERE ${per} >= ''
   UNION ALL
