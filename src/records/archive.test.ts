@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { archiveCompletenessKeys, getMissingProfileFields, hasDisease } from './archive'
 
-it('names what an archive lacks', () => {
+it('lists the labels of empty archive fields', () => {
   expect(getMissingProfileFields({ nation: '', sex: null })).toEqual(['民族'])
   expect(getMissingProfileFields()).toHaveLength(archiveCompletenessKeys.length)
 })
@@ -18,6 +18,6 @@ it.each([
     false,
   ],
   [undefined, false],
-])('finds a disease in the history %j', (history, found) => {
-  expect(hasDisease(history, '0202')).toBe(found)
+])('finds hypertension in the history %j: %s', (history, hasHypertension) => {
+  expect(hasDisease(history, '0202')).toBe(hasHypertension)
 })

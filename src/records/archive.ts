@@ -1,4 +1,4 @@
-/** A resident's health archive: where it is found, what it knows of diseases, and what makes it complete. */
+/** Finds a resident's archive, and checks its diseases and completeness. */
 import { isEmptyFor } from '@/common/emptiness'
 import { sqlModel } from '@/database/connection'
 import { buildResidentCondition } from '@/database/residents'
@@ -6,7 +6,7 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import { parseRecord, type StoredRecord } from './stored'
 
 export interface HistoryEntry {
-  /** The code of a disease, "0202" for hypertension. */
+  /** The code of a disease, such as "0202" for hypertension. */
   historyName?: string
   definiteDate?: string
   id?: unknown
@@ -26,17 +26,17 @@ export interface ArchiveRow {
   divisionId: string | null
   specPopClass: string | null
   lastTime: number | null
-  /** Nothing when it can't be read: nobody may conclude from a damaged archive that the resident is healthy. */
+  /** Undefined if the data can't be read: the resident must not count as healthy then. */
   archive: Archive | undefined
 }
 
 /**
- * The resident's archive; another one than the row `except`, to find doubles. An empty ID number names nobody, and the
- * letter at its end may be small or capital. Of two people who were filed under one number by mistake the name tells.
+ * Returns the resident's archive. `excludedId` leaves out a row, to find duplicates of it. If two residents were stored
+ * under the same ID number by mistake, the one with the matching name comes first.
  */
 export async function findArchive(
   certNumId: unknown,
-  except?: number,
+  excludedId?: number,
   residentName?: unknown,
 ): Promise<ArchiveRow | undefined> {
   if (!certNumId) return undefined
@@ -44,18 +44,18 @@ export async function findArchive(
     `SELECT id, residentName, certNumId, divisionId, specPopClass, lastTime, data FROM profile
      WHERE ${buildResidentCondition()} AND id IS NOT ?2 AND ${notDeletedCondition()}
      ORDER BY residentName = ?3 DESC, lastTime DESC LIMIT 1`,
-    [String(certNumId).trim(), except, residentName],
+    [String(certNumId).trim(), excludedId, residentName],
   )
   if (!row) return undefined
   const { data, ...columns } = row
   return { ...columns, archive: parseRecord(data) }
 }
 
-/** Whether the history of an archive records the disease. */
+/** Archives also list diseases that the resident doesn't have. Those entries have neither an `id` nor a value. */
 export const hasDisease = (history: readonly HistoryEntry[] | null | undefined, code: string): boolean =>
   !!history?.some((entry) => entry.historyName === code && ('id' in entry || !!entry.value?.length))
 
-/** What makes an archive complete, and how the doctor is told that it is missing. */
+/** The keys that count for an archive's completeness, and their labels in messages. */
 const profileLabels = {
   residentName: '居民姓名',
   sex: '性别',
@@ -92,7 +92,7 @@ const profileLabels = {
 
 export const archiveCompletenessKeys = Object.keys(profileLabels)
 
-/** Without a record everything is missing. */
+/** Returns the labels of empty fields, or all labels without a record. */
 export function getMissingProfileFields(record?: Record<string, unknown> | null): string[] {
   return Object.entries(profileLabels).flatMap(([key, label]) =>
     !record || isEmptyFor.completeness(record[key]) ? [label] : [],

@@ -1,9 +1,8 @@
 /**
- * What the blank records are made of. Blank records are shared and never changed: whoever fills one takes a copy
- * (`safeDeepClone`).
+ * Creates the parts of blank records. Blank records are shared, so copy them with `safeDeepClone` before changing them.
  */
 
-/** A value for each of the keys. */
+/** Creates a function that returns a record with this value for each key. */
 export const fillKeysWith =
   <Value>(value: Value) =>
   <Key extends string>(...keys: Key[]) =>
@@ -13,7 +12,7 @@ export const createEmptyTexts = fillKeysWith('')
 export const createZeros = fillKeysWith(0)
 export const createEmptyLists = fillKeysWith<readonly unknown[]>([])
 
-/** What the server keeps with every record, and whose record it is. */
+/** Keys that the server adds to every record, and the resident's name and numbers. */
 export const blankCommonFields = {
   ...createEmptyTexts('createUser', 'createDept', 'createTime', 'updateUser', 'updateTime', 'status'),
   isDeleted: 0,

@@ -1,6 +1,6 @@
 import { createEmptyLists, createEmptyTexts, createZeros } from './blank'
 
-/** A blank contract of a family with its doctor. */
+/** A blank family contract. */
 export const contractFormData = {
   ...createEmptyTexts(
     'assesDoc',
@@ -10,7 +10,7 @@ export const contractFormData = {
     'contractDocId',
     'contractInfo',
   ),
-  /** One `contractItemData` for each member. */
+  /** Contains a `contractItemData` for each member. */
   ...createEmptyLists('contractItemList'),
   ...createEmptyTexts('contractor', 'contractorRel'),
   ...createZeros('createDept', 'createId'),
@@ -34,7 +34,7 @@ export const contractFormData = {
   ...createEmptyTexts('validTermYear'),
 }
 
-/** A blank member of a family's contract. */
+/** A blank line of a family contract, which applies to one member. */
 export const contractItemData = {
   ...createEmptyTexts('birthday'),
   ...createZeros('contractorId'),
@@ -52,7 +52,7 @@ export const contractItemData = {
   ...createZeros('updateUser'),
 }
 
-/** A blank contract of one resident. */
+/** A blank personal contract. */
 export const personSignData = {
   ...createEmptyTexts(
     'id',
@@ -65,7 +65,7 @@ export const personSignData = {
     'phone',
     'mobilePhone',
   ),
-  /** Years. */
+  /** In years. */
   validTerm: 1,
   ...createEmptyTexts(
     'signaTime',

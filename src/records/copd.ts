@@ -1,6 +1,6 @@
 import { blankCommonFields, createEmptyLists, createEmptyTexts } from './blank'
 
-/** What makes a visit complete. */
+/** The keys that count for a visit's completeness. Keys joined by colons count once. */
 export const copdCompletenessKeys = [
   'residentName',
   'certNumId',
@@ -39,7 +39,6 @@ export const copdCompletenessKeys = [
   'acute',
 ]
 
-/** A blank visit. */
 export const blankCopdVisit = {
   ...blankCommonFields,
   ...createEmptyTexts('followupDate', 'followupMeth', 'followupType', 'visitEffect'),
@@ -77,7 +76,7 @@ export const blankCopdVisit = {
   ),
 }
 
-/** The special archive that a first visit opens. */
+/** The special archive that is created with the first visit. */
 export const blankCopdArchive = {
   ...blankCommonFields,
   ...createEmptyTexts(
@@ -95,10 +94,10 @@ export const blankCopdArchive = {
   reason: '',
 }
 
-/** A blank special archive on its own page. */
+/** The special archive as its own page creates it, with additional fields for a regional server. */
 export const blankRegionalCopdArchive = {
   ...blankCopdArchive,
-  /** The form that it was written on, by which the server reads it. */
+  /** By this version, the upload recognises archives with the additional fields. */
   version: 'dunaris',
   ...createEmptyTexts(
     'qzjg',

@@ -1,6 +1,6 @@
 /**
- * Whose ID number or name was wrong had it in every record that was begun from the archive: the household with its
- * members and contracts, the first visits, whatever came later. They all belong to the person and not to the number.
+ * Corrects a resident's ID number or name in all records that were created from the archive: the household with its
+ * members and contracts, the first visits and later records.
  */
 import { errorText } from '@/common/errors'
 import { isSameIdNumber, validIdCard } from '@/common/id-card'
@@ -35,23 +35,25 @@ const EXAM_LISTS = Object.keys(EXAM_RECORD_KEYS) as ExamListKey[]
 interface Correction {
   from: string
   to: string
-  /** As the archive has it by now. */
+  /** The name in the corrected archive. */
   residentName: string
-  /** Whether what stands under the former number with this name is about the person. The name may be missing. */
-  isTheirs: (name: unknown) => boolean
-  /** What the server has is left as it is there. */
+  /** Whether a record with the former number and this name is about the resident. The name can be missing. */
+  isAboutResident: (name: unknown) => boolean
+  /** Leaves records unchanged that the server already has. */
   onlyUnsent: boolean
 }
 
-/** The number stands in many places: of the head, of a member, of whoever has signed. */
-function renumbered(value: unknown, correction: Correction): unknown {
-  if (Array.isArray(value)) return value.map((item) => renumbered(item, correction))
+/** A record can contain the number several times: for the head of a household, a member and the signer of a contract. */
+function replaceNumber(value: unknown, correction: Correction): unknown {
+  if (Array.isArray(value)) return value.map((item) => replaceNumber(item, correction))
   if (!isRecord(value)) return isSameIdNumber(value, correction.from) ? correction.to : value
-  return Object.fromEntries(Object.entries(value).map(([key, part]) => [key, renumbered(part, correction)]))
+  return Object.fromEntries(
+    Object.entries(value).map(([key, part]) => [key, replaceNumber(part, correction)]),
+  )
 }
 
-const corrected = <Value>(value: Value, correction: Correction) =>
-  renumbered(
+const replaceNameAndNumber = <Value>(value: Value, correction: Correction) =>
+  replaceNumber(
     replaceNames(
       value,
       ({ certNumId }) => isSameIdNumber(certNumId, correction.from) && correction.residentName,
@@ -59,36 +61,38 @@ const corrected = <Value>(value: Value, correction: Correction) =>
     correction,
   ) as Value
 
-/** A number that was typed by mistake may be somebody else's, who has records under it. */
-const isAnothers = (value: unknown, { from, isTheirs }: Correction): boolean =>
-  findPeople(value).some(({ certNumId, name }) => isSameIdNumber(certNumId, from) && !isTheirs(name))
+/** A mistyped ID number can belong to another resident, who has records of their own. */
+const isAboutOtherResident = (value: unknown, { from, isAboutResident }: Correction): boolean =>
+  findPeople(value).some(({ certNumId, name }) => isSameIdNumber(certNumId, from) && !isAboutResident(name))
 
-/** A name is nothing that the server has to be told: old records would go up over what colleagues have made of them. */
-const isRenamed = ({ from, to }: Pick<Correction, 'from' | 'to'>) => isSameIdNumber(from, to)
+/** A corrected name isn't uploaded, because old records would overwrite the changes of colleagues on the server. */
+const isNameCorrection = ({ from, to }: Pick<Correction, 'from' | 'to'>) => isSameIdNumber(from, to)
 
 async function correctRows(tx: Tx, entry: BusinessTable, correction: Correction): Promise<number> {
   const { table, key, status } = entry
-  const isMeant = correction.onlyUnsent
+  const unsentCondition = correction.onlyUnsent
     ? `(${buildUnsentCondition(entry)} OR ${buildDueVisitCondition(entry)})`
     : 'true'
-  const marksOfEdit = Object.keys(getColumnsEditedWithData(entry))
-  const where = `${buildAboutResidentCondition(entry)} AND ${isMeant} AND ${notDeletedCondition()}`
+  const editColumns = Object.keys(getColumnsEditedWithData(entry))
+  const condition = `${buildAboutResidentCondition(entry)} AND ${unsentCondition} AND ${notDeletedCondition()}`
   let count = 0
-  for (const { data, ...row } of await tx.findModel(table, where, [correction.from])) {
-    const known = parseRecord(data)
-    // The server may call a resident otherwise than the archive, which the row goes by.
-    if (isAnothers(entry.headKey ? known : row, correction)) continue
-    const record = corrected(known, correction)
-    const columns = Object.entries(corrected(row, correction)).filter(([name, value]) => value !== row[name])
-    if (!columns.length && isSameValue(record, known)) continue
+  for (const { data, ...row } of await tx.findModel(table, condition, [correction.from])) {
+    const storedRecord = parseRecord(data)
+    // Rows have the name from the archive. The record in a row can have another one from the server.
+    if (isAboutOtherResident(entry.headKey ? storedRecord : row, correction)) continue
+    const correctedRecord = replaceNameAndNumber(storedRecord, correction)
+    const changedColumns = Object.entries(replaceNameAndNumber(row, correction)).filter(
+      ([name, value]) => value !== row[name],
+    )
+    if (!changedColumns.length && isSameValue(correctedRecord, storedRecord)) continue
     await tx.editRow(table, Number(row[key]), {
-      ...Object.fromEntries(columns),
-      ...(record && { data: JSON.stringify(record) }),
-      ...(record?.familyMemberList !== undefined && {
-        familyMembers: buildFamilySignMembersText(record.familyMemberList),
+      ...Object.fromEntries(changedColumns),
+      ...(correctedRecord && { data: JSON.stringify(correctedRecord) }),
+      ...(correctedRecord?.familyMemberList !== undefined && {
+        familyMembers: buildFamilySignMembersText(correctedRecord.familyMemberList),
       }),
-      ...(isRenamed(correction)
-        ? Object.fromEntries(marksOfEdit.map((column) => [column, row[column]]))
+      ...(isNameCorrection(correction)
+        ? Object.fromEntries(editColumns.map((column) => [column, row[column]]))
         : { [status]: '未上传' }),
     })
     count++
@@ -96,54 +100,60 @@ async function correctRows(tx: Tx, entry: BusinessTable, correction: Correction)
   return count
 }
 
-/** What was recommended goes to no server, and what is ordered next names the resident. */
+/** Dietary recommendations aren't uploaded, but the next order contains the resident's name. */
 async function correctDietary(tx: Tx, correction: Correction): Promise<number> {
   const { from, to, residentName } = correction
   const table = 'tcm_dietary_followup'
-  const found = await tx.findModel(table, `${buildResidentCondition()} AND ${notDeletedCondition()}`, [from])
-  const rows = found.filter(
-    (row) => !isAnothers(row, correction) && !isSameValue(row, corrected(row, correction)),
+  const residentRows = await tx.findModel(table, `${buildResidentCondition()} AND ${notDeletedCondition()}`, [
+    from,
+  ])
+  const rowsToCorrect = residentRows.filter(
+    (row) =>
+      !isAboutOtherResident(row, correction) && !isSameValue(row, replaceNameAndNumber(row, correction)),
   )
-  for (const { id } of rows) await tx.editRow(table, Number(id), { certNumId: to, residentName })
-  return rows.length
+  for (const { id } of rowsToCorrect) await tx.editRow(table, Number(id), { certNumId: to, residentName })
+  return rowsToCorrect.length
 }
 
-/** What waits in lists in storage. */
+/** Corrects special archives and exams, which are lists in storage. */
 function correctLists(correction: Correction): number {
   const { from, to, onlyUnsent } = correction
   let count = 0
   for (const key of SPECIAL_ARCHIVE_KEYS) {
     try {
       const archive = findSpecialArchive(key, from)
-      const isTaken = !isRenamed(correction) && findSpecialArchive(key, to) !== undefined
-      if (!archive || isTaken || isAnothers(archive, correction)) continue
-      upsertSpecialArchiveStorageEntry(key, corrected(archive, correction))
-      if (!isRenamed(correction)) deleteSpecialArchive(key, from)
+      const isNumberTaken = !isNameCorrection(correction) && findSpecialArchive(key, to) !== undefined
+      if (!archive || isNumberTaken || isAboutOtherResident(archive, correction)) continue
+      upsertSpecialArchiveStorageEntry(key, replaceNameAndNumber(archive, correction))
+      if (!isNameCorrection(correction)) deleteSpecialArchive(key, from)
       count++
     } catch (error) {
       console.error('更正专档的居民信息失败', errorText(error))
     }
   }
   for (const key of EXAM_LISTS) {
-    const isTheirs = (entry: ExamEntry) =>
+    const shouldCorrect = (entry: ExamEntry) =>
       isSameIdNumber(getExamRecord(key, entry).certNumId, from) &&
       !(onlyUnsent && entry.statusName === '已上传') &&
-      !isAnothers(entry, correction)
-    const found = readExams(key).filter(isTheirs).length
-    const status = isRenamed(correction) ? {} : { statusName: '未上传' }
-    if (found) {
-      updateExams(key, (entry) => (isTheirs(entry) ? { ...corrected(entry, correction), ...status } : entry))
+      !isAboutOtherResident(entry, correction)
+    const entryCount = readExams(key).filter(shouldCorrect).length
+    const statusChange = isNameCorrection(correction) ? {} : { statusName: '未上传' }
+    if (entryCount) {
+      updateExams(key, (entry) =>
+        shouldCorrect(entry) ? { ...replaceNameAndNumber(entry, correction), ...statusChange } : entry,
+      )
     }
-    count += found
+    count += entryCount
   }
   return count
 }
 
 /**
- * Once the archive has the right number or name. Answers how many other records got it.
+ * Corrects the resident's other records after the ID number or name in the archive was corrected. Returns the number of
+ * corrected records.
  *
- * Two people may be filed under one number by mistake. Then each record is about whom it names, and what would come to
- * somebody else's with the new number stays where it is: nobody could tell any more whose it was.
+ * If two residents have the same ID number by mistake, only records with the resident's name are corrected. If the new
+ * number belongs to another resident, nothing is corrected, because their records couldn't be told apart afterwards.
  */
 export async function correctResidentInRecords(
   tx: Tx,
@@ -152,28 +162,43 @@ export async function correctResidentInRecords(
   { onlyUnsent = false } = {},
 ): Promise<number> {
   const [from, to] = [toText(before.certNumId), toText(now.certNumId)]
-  const names = [before, now].map((archive) => toText(archive.residentName).trim())
-  const residentName = names[1] || names[0] || ''
-  const keepsNumber = isRenamed({ from, to })
-  if (!from || !to || (keepsNumber && names[0] === names[1])) return 0
-  if (keepsNumber) saveCorrectedName(from, names[0]!, residentName)
+  const residentNames = [before, now].map((archive) => toText(archive.residentName).trim())
+  const residentName = residentNames[1] || residentNames[0] || ''
+  const changesOnlyName = isNameCorrection({ from, to })
+  if (!from || !to || (changesOnlyName && residentNames[0] === residentNames[1])) return 0
+  if (changesOnlyName) saveCorrectedName(from, residentNames[0]!, residentName)
   const archives = await tx.sqlModel(
     `SELECT certNumId, residentName FROM profile
      WHERE (${buildResidentCondition()} OR ${buildResidentCondition('?2')}) AND ${notDeletedCondition()}`,
     [from, to],
   )
-  const filedUnder = (number: string) => archives.filter(({ certNumId }) => isSameIdNumber(certNumId, number))
-  const known = names.map(normalizeName)
-  const isNamesake = ({ residentName: name }: StoredRecord) => ['', ...known].includes(normalizeName(name))
-  if (!keepsNumber) {
-    // Who is filed under the new number, too, may be a namesake, unless the former one was nobody's.
-    const isDouble = filedUnder(to).length > 1 && validIdCard(from)
-    if (isDouble || !filedUnder(to).every(isNamesake) || filedUnder(from).some(isNamesake)) return 0
+  const findArchivesWith = (number: string) =>
+    archives.filter(({ certNumId }) => isSameIdNumber(certNumId, number))
+  const normalizedNames = residentNames.map(normalizeName)
+  const hasSameName = ({ residentName: name }: StoredRecord) =>
+    ['', ...normalizedNames].includes(normalizeName(name))
+  if (!changesOnlyName) {
+    // A second archive with the new number can belong to a resident with the same name. If the former number was
+    // invalid, it is the same resident.
+    const mayBeOtherResident = findArchivesWith(to).length > 1 && validIdCard(from)
+    if (
+      mayBeOtherResident ||
+      !findArchivesWith(to).every(hasSameName) ||
+      findArchivesWith(from).some(hasSameName)
+    )
+      return 0
   }
-  const isShared = !filedUnder(from).every(isNamesake)
-  const isTheirs = (name: unknown) => (normalizeName(name) ? known.includes(normalizeName(name)) : !isShared)
-  // A name reaches all records: none of them has to be sent again for it.
-  const correction = { from, to, residentName, isTheirs, onlyUnsent: onlyUnsent && !keepsNumber }
+  const isNumberShared = !findArchivesWith(from).every(hasSameName)
+  const isAboutResident = (name: unknown) =>
+    normalizeName(name) ? normalizedNames.includes(normalizeName(name)) : !isNumberShared
+  // A corrected name is written to uploaded records, too, because none of them is uploaded again for it.
+  const correction = {
+    from,
+    to,
+    residentName,
+    isAboutResident,
+    onlyUnsent: onlyUnsent && !changesOnlyName,
+  }
   let count = await correctDietary(tx, correction)
   const { profile, ...others } = businessTables
   for (const entry of Object.values(others)) count += await correctRows(tx, entry, correction)

@@ -1,6 +1,9 @@
 import { blankCommonFields, createEmptyLists, createEmptyTexts } from './blank'
 
-/** What makes a visit complete. The pulse of the foot counts twice. */
+/**
+ * The keys that count for a visit's completeness. Keys joined by colons count once, and `dorPedisArteryPuls` counts
+ * twice.
+ */
 export const diabetesCompletenessKeys = [
   'residentName',
   'certNumId',
@@ -37,7 +40,6 @@ export const diabetesCompletenessKeys = [
   'followupClass',
 ]
 
-/** A blank visit. */
 export const blankDiabetesVisit = {
   ...blankCommonFields,
   ...createEmptyTexts('followupMeth', 'followupType', 'followupDate', 'diabatesType', 'diabeteschange'),
@@ -80,7 +82,7 @@ export const blankDiabetesVisit = {
   ),
 }
 
-/** A blank special archive, with one row for the drugs of the first visit. */
+/** Contains an empty row for the drugs of the first visit. */
 export const blankDiabetesArchive = {
   ...createEmptyTexts('residentName', 'certNumId', 'height', 'rate', 'fasBdGluMg', 'posBdGluMg'),
   ...createEmptyTexts('bodyMassIndex', 'glyHemo', 'unit', 'weight', 'familyHistroyDesc', 'familyHistroy'),

@@ -1,23 +1,25 @@
-/** The pictures of ECG records, a file each. Records name their file, or hold the picture itself. */
+/** Stores each picture of an ECG record in a file. The record contains the path of the file, or the picture itself. */
 import { errorText } from '@/common/errors'
 import { toText } from '@/common/values'
 import { platform } from '@/platform'
 
-const FOLDER = 'ecg/'
+const PICTURE_FOLDER = 'ecg/'
 
-/** Answers what the record is to hold. */
-export async function saveExamPicture(address: string): Promise<string> {
-  const path = `${FOLDER}${Date.now()}-${Math.random().toString(36).slice(2, 8)}.txt`
-  await platform.files.append(path, address)
+/** Returns the path of the file, to be stored in the record. */
+export async function saveExamPicture(dataUrl: string): Promise<string> {
+  const path = `${PICTURE_FOLDER}${Date.now()}-${Math.random().toString(36).slice(2, 8)}.txt`
+  await platform.files.append(path, dataUrl)
   return path
 }
 
-/** As a data address; the empty text where there is none. */
-export const readExamPicture = async (kept: unknown): Promise<string> =>
-  toText(kept).startsWith(FOLDER) ? platform.files.readText(toText(kept)) : toText(kept)
+/** Returns the picture as a data URL, or an empty text if there is none. */
+export const readExamPicture = async (picture: unknown): Promise<string> =>
+  toText(picture).startsWith(PICTURE_FOLDER) ? platform.files.readText(toText(picture)) : toText(picture)
 
-/** A file that stays behind is no failure of what was done to its record. */
-export async function deleteExamPicture(kept: unknown): Promise<void> {
-  if (!toText(kept).startsWith(FOLDER)) return
-  await platform.files.remove(toText(kept)).catch((error) => console.error('删除图片失败', errorText(error)))
+/** Only logs an error, because a file that remains doesn't affect the record. */
+export async function deleteExamPicture(picture: unknown): Promise<void> {
+  if (!toText(picture).startsWith(PICTURE_FOLDER)) return
+  await platform.files
+    .remove(toText(picture))
+    .catch((error) => console.error('删除图片失败', errorText(error)))
 }

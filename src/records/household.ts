@@ -1,6 +1,6 @@
 /**
- * A household: its people and its contracts with the family doctors. The row's column `data` holds the whole record;
- * fields that are not named here came from the server and go back to it as they are.
+ * Households with their members and family contracts. A row's column `data` contains the whole record. Keys that aren't
+ * declared here come from the server and are sent back unchanged.
  */
 import { parseTime } from '@/common/dates'
 import { isSameIdNumber } from '@/common/id-card'
@@ -18,27 +18,27 @@ export interface FamilyMember extends StoredRecord {
   residentName?: string
   certNumId?: string
   sex?: string
-  /** To the head of the household, a code of the dictionary of relations. */
+  /** A code of `relationshipList`: how the member is related to the head of the household. */
   relationship?: string
   infoNum?: string
-  /** Classes of the population, joined by commas. */
+  /** Codes of population classes, separated by commas. */
   popClass?: string
 }
 
-/** What one member has agreed on in a contract. */
+/** A line in a family contract, which applies to one member. */
 export interface ContractLine extends StoredRecord {
   residentName?: string
   certNumId?: string
   infoNum?: string
-  /** "y" when the member signs. */
+  /** "y" if the member signs. */
   signFlag?: string
   popClass?: string
-  /** Numbers of service items, joined by commas. */
+  /** Codes of service items, separated by commas. */
   serverPackageItems?: string
 }
 
 export interface FamilyContract extends StoredRecord {
-  /** Given by the server; a contract without one was signed here and never uploaded. */
+  /** Set by the server. A contract without it was signed on this device and never uploaded. */
   no?: string
   signaTime?: string
   validTermYear?: string
@@ -48,78 +48,78 @@ export interface FamilyContract extends StoredRecord {
 export interface Household extends StoredRecord {
   headResidentName?: string
   headCertNum?: string
-  /** Empty until the server has taken the household in. */
+  /** Set by the server when it accepts the household. */
   houseNum?: string
   familyMemberList: FamilyMember[]
   contractFormList: FamilyContract[]
 }
 
-/** For queries: the resident with this ID number heads the household. An empty number names nobody. */
+/** Finds households whose head has the ID number ?1. */
 export const HOUSEHOLD_HEAD_CONDITION = buildResidentCondition('?1', 'headCertNum')
 
-/** They belong to the household. */
+/** Finds households to which the resident with the ID number ?1 belongs. */
 export const HOUSEHOLD_MEMBER_CONDITION = `id IN (SELECT familyId FROM familyMember WHERE ${buildResidentCondition()})`
 
-/** Whether a row of this table is about the resident. A household is about each of its people. */
+/** Returns the condition for rows about the resident. A household is about each of its members. */
 export const buildAboutResidentCondition = ({ headKey }: BusinessTable): string =>
   headKey ? HOUSEHOLD_MEMBER_CONDITION : buildResidentCondition()
 
-/** Who heads the households to which the resident belongs, by name: "王伟、李强". `except` is the row of one of them. */
-export async function findHouseholdHeadNames(certNumId: unknown, except?: unknown): Promise<string> {
+/**
+ * Returns the heads of all households to which the resident belongs, such as "王伟、李强". `excludedId` leaves out one of the
+ * households.
+ */
+export async function findHouseholdHeadNames(certNumId: unknown, excludedId?: unknown): Promise<string> {
   const rows = await sqlModel<{ headResidentName: string | null }>(
     `SELECT headResidentName FROM familyFile WHERE ${HOUSEHOLD_MEMBER_CONDITION} AND id IS NOT ?2 AND ${notDeletedCondition()}`,
-    [certNumId, except],
+    [certNumId, excludedId],
   )
   return [...new Set(rows.map(({ headResidentName }) => headResidentName || '另一'))].join('、')
 }
 
-/** Said of a resident who heads no household; nothing when they belong to none. */
+/** Returns a message that names the resident's household, or undefined if there is none. */
 export async function describeMembership(certNumId: unknown): Promise<string | undefined> {
   const heads = await findHouseholdHeadNames(certNumId)
   return heads ? `该居民是${heads}家的成员，请从户主打开家庭档案和签约` : undefined
 }
 
-/** Whoever has no ID number is known by the name. */
-export const isSamePerson = (one: FamilyMember, other: FamilyMember): boolean =>
-  one.certNumId || other.certNumId
-    ? isSameIdNumber(one.certNumId, other.certNumId)
-    : !!one.residentName && one.residentName === other.residentName
+/** Compares the ID numbers, or the names if neither member has a number. */
+export const isSamePerson = (first: FamilyMember, second: FamilyMember): boolean =>
+  first.certNumId || second.certNumId
+    ? isSameIdNumber(first.certNumId, second.certNumId)
+    : !!first.residentName && first.residentName === second.residentName
 
-/** The head of the household, among the codes of relations. */
+/** The code in `relationshipList` for the head of the household. */
 export const HEAD_OF_HOUSEHOLD_CODE = '02'
 
 /**
- * Marks the new head. What the former one is to them, and the others, only the doctor knows. Whoever was the head before
- * finds all as it was then.
+ * Makes a member the head of the household. Clears the relation of the former head, because only the doctor knows it. If
+ * the member was the head before, `formerMembers` restores the relations of that time.
  */
 export const setHouseholdHead = (
   members: readonly FamilyMember[],
   certNumId: string,
-  before: readonly FamilyMember[] = [],
+  formerMembers: readonly FamilyMember[] = [],
 ): FamilyMember[] =>
   members.map((member) => {
-    const known = before.find((one) => isSameIdNumber(one.certNumId, member.certNumId))
-    if (known) return { ...member, relationship: known.relationship }
+    const formerMember = formerMembers.find((one) => isSameIdNumber(one.certNumId, member.certNumId))
+    if (formerMember) return { ...member, relationship: formerMember.relationship }
     if (isSameIdNumber(member.certNumId, certNumId))
       return { ...member, relationship: HEAD_OF_HOUSEHOLD_CODE }
     return member.relationship === HEAD_OF_HOUSEHOLD_CODE ? { ...member, relationship: '' } : member
   })
 
-/**
- * Two versions of a household may each have a head of their own. The one whom it names is the head, unless that is none
- * of its people.
- */
+/** A merged household can have two heads, one from each version. Keeps the one in `headCertNum`, if that is a member. */
 export function ensureSingleHead(household: StoredRecord): StoredRecord {
   const members = toRecords<FamilyMember>(household.familyMemberList)
   const heads = members.filter(({ relationship }) => relationship === HEAD_OF_HOUSEHOLD_CODE)
-  const head = toText(household.headCertNum)
-  const isKnown = members.some(({ certNumId }) => isSameIdNumber(certNumId, head))
-  return heads.length > 1 && isKnown
-    ? { ...household, familyMemberList: setHouseholdHead(members, head) }
+  const headNumber = toText(household.headCertNum)
+  const isHeadMember = members.some(({ certNumId }) => isSameIdNumber(certNumId, headNumber))
+  return heads.length > 1 && isHeadMember
+    ? { ...household, familyMemberList: setHouseholdHead(members, headNumber) }
     : household
 }
 
-/** Marks households, members and contracts for the server when a device has changed them. */
+/** Tells the server that a household, member or contract was changed on a device. */
 export const CHANGED_LOCALLY = '2'
 
 export const blankMember = createEmptyTexts(
@@ -175,7 +175,7 @@ export const normalizeFamilyContractFormList = (contracts: unknown): FamilyContr
     contractItemList: toRecords(contract.contractItemList),
   }))
 
-/** Nothing when the household can't be read: an unreadable one must not be taken for an empty one. */
+/** Returns undefined if the household can't be read, because it must not count as empty. */
 export function parseHousehold(data: unknown): Household | undefined {
   const household = parseRecord(data)
   return (
@@ -187,13 +187,13 @@ export function parseHousehold(data: unknown): Household | undefined {
   )
 }
 
-/** "王秀英@02，李强@10": each member's name and relationship to the head. */
+/** Returns each member's name and relation to the head, such as "王秀英@02，李强@10". */
 export function buildFamilySignMembersText(members: unknown): string {
   if (!Array.isArray(members)) return ''
   return members.map((member) => `${member?.residentName ?? ''}@${member?.relationship ?? ''}`).join('，')
 }
 
-/** Reads that text back. */
+/** Parses the text that `buildFamilySignMembersText` returns. */
 export const parseFamilySignMemberText = (
   members: unknown,
 ): { residentName: string; relationshipCode: string }[] =>
@@ -206,81 +206,98 @@ export const parseFamilySignMemberText = (
       return { residentName: residentName.trim(), relationshipCode: code.join('@').trim() }
     })
 
-/** Signed or corrected here, and unknown to the server. */
+/** Whether the contract was signed or corrected on this device, and the server hasn't numbered it yet. */
 export const isUnsentContract = ({ modStat, no }: FamilyContract): boolean =>
   modStat === CHANGED_LOCALLY && !no
 
-const timeOf = (value: unknown) => parseTime(value, 'utc') ?? Number.NaN
+const toTime = (value: unknown) => parseTime(value, 'utc') ?? Number.NaN
 
-/** The contract that was signed last; the first one when nobody knows when they were signed. */
+/** Returns the contract that was signed last, or the first one if none has a valid date. */
 export function findLatestFamilyContractForm(contracts: unknown): StoredRecord | undefined {
   return toRecords(contracts).reduce<StoredRecord | undefined>((latest, contract) => {
     if (!latest) return contract
-    const signed = timeOf(contract.signaTime)
+    const signingTime = toTime(contract.signaTime)
     const isLater =
-      signed > timeOf(latest.signaTime) || (!Number.isNaN(signed) && Number.isNaN(timeOf(latest.signaTime)))
+      signingTime > toTime(latest.signaTime) ||
+      (!Number.isNaN(signingTime) && Number.isNaN(toTime(latest.signaTime)))
     return isLater ? contract : latest
   }, undefined)
 }
 
-/** When the household's latest contract ends, 0 when there is none. */
+/** Returns the time at which the household's latest contract ends, or 0 without a contract. */
 export const resolveFamilyContractLatestTermEndTimestamp = (contracts: unknown): number =>
-  timeOf(findLatestFamilyContractForm(omitTerminatedContracts(contracts))?.validTermYear) || 0
+  toTime(findLatestFamilyContractForm(omitTerminatedContracts(contracts))?.validTermYear) || 0
 
-const isNumbered = ({ infoNum }: FamilyMember, line: ContractLine): boolean =>
+const hasSameArchiveNumber = ({ infoNum }: FamilyMember, line: ContractLine): boolean =>
   Boolean(infoNum) && toText(line.infoNum) === toText(infoNum)
 
 /**
- * The line of each member: by the number of the archive, which a corrected name doesn't change and namesakes don't
- * share; by the name where there is none, as for somebody whose archive was never uploaded.
+ * Finds the member's line by the archive's number, because names can be corrected or shared. The name decides if a
+ * number is missing, because the archive was never uploaded.
  */
-function lineOf(member: FamilyMember, lines: readonly ContractLine[]): ContractLine | undefined {
-  const named = lines.filter(
+function findLineOf(member: FamilyMember, lines: readonly ContractLine[]): ContractLine | undefined {
+  const linesWithName = lines.filter(
     ({ infoNum, residentName }) => residentName === member.residentName && (!infoNum || !member.infoNum),
   )
-  return lines.find((line) => isNumbered(member, line)) ?? named.find(({ infoNum }) => !infoNum) ?? named[0]
+  return (
+    lines.find((line) => hasSameArchiveNumber(member, line)) ??
+    linesWithName.find(({ infoNum }) => !infoNum) ??
+    linesWithName[0]
+  )
 }
 
-/** Whose line each one is. Nobody has the line of a namesake. */
+/**
+ * Assigns each contract line to one member. Members with a matching archive number come first, so that no other member
+ * with the same name gets their line.
+ */
 export function mapLinesToMembers(
   lines: readonly ContractLine[],
   members: readonly FamilyMember[],
 ): Map<ContractLine, FamilyMember> {
-  const owners = new Map<ContractLine, FamilyMember>()
-  const isKnown = (member: FamilyMember) => lines.some((line) => isNumbered(member, line))
-  for (const member of [...members.filter(isKnown), ...members.filter((member) => !isKnown(member))]) {
-    const own = lineOf(
+  const membersByLine = new Map<ContractLine, FamilyMember>()
+  const hasNumberedLine = (member: FamilyMember) => lines.some((line) => hasSameArchiveNumber(member, line))
+  for (const member of [
+    ...members.filter(hasNumberedLine),
+    ...members.filter((member) => !hasNumberedLine(member)),
+  ]) {
+    const memberLine = findLineOf(
       member,
-      lines.filter((line) => !owners.has(line)),
+      lines.filter((line) => !membersByLine.has(line)),
     )
-    if (own) owners.set(own, member)
+    if (memberLine) membersByLine.set(memberLine, member)
   }
-  return owners
+  return membersByLine
 }
 
-const marksOf = ({ certNumId, residentName }: StoredRecord): string[] =>
+const getIdentifiers = ({ certNumId, residentName }: StoredRecord): string[] =>
   [certNumId, residentName].map((mark) => String(mark ?? '').trim()).filter(Boolean)
 
-/** The people of the first list whom the second lacks. Whoever is there has the same number or name. */
+/** Returns the members that aren't in the other list. The same ID number or the same name is enough for a match. */
 export function findMissingMembers(members: unknown, otherMembers: unknown): StoredRecord[] {
-  const present = new Set(toRecords(otherMembers).flatMap(marksOf))
+  const otherIdentifiers = new Set(toRecords(otherMembers).flatMap(getIdentifiers))
   return toRecords(members).filter((member) => {
-    const marks = marksOf(member)
-    return marks.length > 0 && !marks.some((mark) => present.has(mark))
+    const identifiers = getIdentifiers(member)
+    return identifiers.length > 0 && !identifiers.some((mark) => otherIdentifiers.has(mark))
   })
 }
 
-/** Whether two households have nobody in common. Of one whose people have neither number nor name nobody can tell. */
+/** Returns false if the members of a household have neither names nor ID numbers, because they can't be compared. */
 export function haveNoCommonMember(members: unknown, otherMembers: unknown): boolean {
-  const [own, theirs] = [members, otherMembers].map((people) => toRecords(people).flatMap(marksOf))
-  return own!.length > 0 && theirs!.length > 0 && !own!.some((mark) => theirs!.includes(mark))
+  const [identifiers, otherIdentifiers] = [members, otherMembers].map((people) =>
+    toRecords(people).flatMap(getIdentifiers),
+  )
+  return (
+    identifiers!.length > 0 &&
+    otherIdentifiers!.length > 0 &&
+    !identifiers!.some((mark) => otherIdentifiers!.includes(mark))
+  )
 }
 
-/** Their names: "张三、李四". */
+/** Returns the names of the missing members, such as "张三、李四". */
 export function resolveFamilyMemberMissingNames(members: unknown, otherMembers: unknown, limit = 8): string {
-  const missing = findMissingMembers(members, otherMembers)
+  const missingMembers = findMissingMembers(members, otherMembers)
   return joinNames(
-    [...new Set(missing.map(({ residentName }) => toText(residentName) || '未命名成员'))],
+    [...new Set(missingMembers.map(({ residentName }) => toText(residentName) || '未命名成员'))],
     limit,
   )
 }

@@ -1,6 +1,6 @@
 import { blankCommonFields, createEmptyLists, createEmptyTexts } from './blank'
 
-/** What makes a visit complete. */
+/** The keys that count for a visit's completeness. */
 export const hypertensionCompletenessKeys = [
   'residentName',
   'certNumId',
@@ -34,7 +34,6 @@ export const hypertensionCompletenessKeys = [
   'followupClass',
 ]
 
-/** A blank visit. */
 export const blankHypertensionVisit = {
   ...blankCommonFields,
   ...createEmptyTexts('followupDate', 'followupMeth', 'followupType'),
@@ -48,7 +47,7 @@ export const blankHypertensionVisit = {
     'dailySmokingNum',
     'targetSmokeCount',
   ),
-  // `dailySmk` is alcohol, in spite of its name.
+  // In spite of its name, `dailySmk` is the amount of alcohol.
   ...createEmptyTexts('currentDrink', 'dailySmk', 'targetDrinkCount'),
   ...createEmptyTexts('exerDura', 'targetTrainMinute', 'motionFrequency', 'targetTrainTimesWeek'),
   ...createEmptyTexts('sltIntake', 'targetSalt', 'psychFeat', 'compliBeh', 'auxiExamCode'),
@@ -81,7 +80,7 @@ export const blankHypertensionVisit = {
   ),
 }
 
-/** A blank special archive, with one row for the drugs of the first visit. */
+/** Contains an empty row for the drugs of the first visit. */
 export const blankHypertensionArchive = {
   ...createEmptyTexts(
     'clinicalDate',

@@ -4,50 +4,50 @@ import type { StoredRecord } from './stored'
 
 interface Case {
   what: string
-  own: StoredRecord
+  local: StoredRecord
   server: StoredRecord
-  /** What both had, and what may have been sent since. */
+  /** The last version that both sides had, and then versions that may have been uploaded since. */
   earlier?: StoredRecord[]
-  joined: StoredRecord
+  merged: StoredRecord
 }
 
 it.each<Case>([
   {
-    what: 'an empty value takes the server’s, and another one wins',
-    own: { phone: '', rate: '70', versionNo: 0 },
+    what: 'fills empty values from the server and keeps all other local ones',
+    local: { phone: '', rate: '70', versionNo: 0 },
     server: { phone: '139', rate: '82', versionNo: 3 },
-    joined: { phone: '139', rate: '70', versionNo: 3 },
+    merged: { phone: '139', rate: '70', versionNo: 3 },
   },
   {
-    what: 'what only the server has changed comes, and what only the device has changed stays',
-    own: { phone: '', rate: '70', weight: '60' },
+    what: 'takes each value from the side that has changed it',
+    local: { phone: '', rate: '70', weight: '60' },
     server: { phone: '139', rate: '82', weight: '61' },
     earlier: [{ phone: '139', rate: '82', weight: '60' }],
-    joined: { phone: '', rate: '70', weight: '61' },
+    merged: { phone: '', rate: '70', weight: '61' },
   },
   {
-    what: 'what was emptied here and changed there comes back',
-    own: { phone: '' },
+    what: 'takes the server’s new value for one that was deleted locally',
+    local: { phone: '' },
     server: { phone: '138' },
     earlier: [{ phone: '139' }],
-    joined: { phone: '138' },
+    merged: { phone: '138' },
   },
   {
-    what: 'what was sent and then put right is no news',
-    own: { rate: '70' },
+    what: 'keeps the local correction of a value that was already sent',
+    local: { rate: '70' },
     server: { rate: '7' },
     earlier: [{ rate: '70' }, { rate: '7' }],
-    joined: { rate: '70' },
+    merged: { rate: '70' },
   },
   {
-    what: 'the same in another spelling is the server’s',
-    own: { weight: '5', followupDate: '2026-05-01' },
+    what: 'keeps the server’s notation of equal values',
+    local: { weight: '5', followupDate: '2026-05-01' },
     server: { weight: 5, followupDate: '2026-05-01 00:00:00' },
-    joined: { weight: 5, followupDate: '2026-05-01 00:00:00' },
+    merged: { weight: 5, followupDate: '2026-05-01 00:00:00' },
   },
   {
-    what: 'rows are compared one by one, by identifier or name',
-    own: {
+    what: 'merges rows with the same identifier or name',
+    local: {
       drugs: [
         { drugName: '氨氯地平', dose: '5' },
         { id: 2, drugName: '二甲双胍片' },
@@ -61,7 +61,7 @@ it.each<Case>([
         { id: 3, drugName: '格列美脲' },
       ],
     },
-    joined: {
+    merged: {
       drugs: [
         { id: 1, drugName: '氨氯地平', dose: '5', times: '1' },
         { id: 2, drugName: '二甲双胍片' },
@@ -71,8 +71,8 @@ it.each<Case>([
     },
   },
   {
-    what: 'a disease that a colleague has diagnosed stays, unless it was ruled out here',
-    own: {
+    what: 'keeps a colleague’s diagnosis, unless the disease was ruled out locally',
+    local: {
       history: [
         { historyName: '0202', historyHave: '无', value: [], definiteDate: '' },
         { historyName: '0203', historyHave: '无', value: [] },
@@ -90,7 +90,7 @@ it.each<Case>([
       { history: [{ id: 2, historyName: '0203', historyHave: '有', value: ['有'] }] },
       { history: [{ historyName: '0204', historyHave: '无', value: [] }] },
     ],
-    joined: {
+    merged: {
       history: [
         { id: 1, historyName: '0202', historyHave: '有', value: ['有'], definiteDate: '2020-01' },
         { id: 2, historyName: '0203', historyHave: '无', value: [] },
@@ -99,22 +99,22 @@ it.each<Case>([
     },
   },
   {
-    what: 'a row that one side has removed is gone, unless the other has changed it',
-    own: { drugs: [{ id: 1 }, { id: 2, dose: '5' }, { id: 6 }] },
+    what: 'deletes rows that one side has deleted, unless the other has changed them',
+    local: { drugs: [{ id: 1 }, { id: 2, dose: '5' }, { id: 6 }] },
     server: { drugs: [{ id: 3 }, { id: 4, dose: '5' }, { id: 5 }] },
     earlier: [{ drugs: [{ id: 1 }, { id: 2 }, { id: 3 }, { id: 4 }] }],
-    joined: { drugs: [{ id: 2, dose: '5' }, { id: 6 }, { id: 4, dose: '5' }, { id: 5 }] },
+    merged: { drugs: [{ id: 2, dose: '5' }, { id: 6 }, { id: 4, dose: '5' }, { id: 5 }] },
   },
   {
-    what: 'rows that the server has yet to number are known by their names',
-    own: { lines: [{ id: 0, residentName: '李强', signFlag: 'y' }] },
+    what: 'merges rows without a server identifier by name',
+    local: { lines: [{ id: 0, residentName: '李强', signFlag: 'y' }] },
     server: {
       lines: [
         { id: 0, residentName: '王芳', sexCode: '2' },
         { id: 0, residentName: '李强', sexCode: '1' },
       ],
     },
-    joined: {
+    merged: {
       lines: [
         { id: 0, residentName: '李强', sexCode: '1', signFlag: 'y' },
         { id: 0, residentName: '王芳', sexCode: '2' },
@@ -122,8 +122,8 @@ it.each<Case>([
     },
   },
   {
-    what: 'a new contract isn’t the last one, though the same person has signed both',
-    own: {
+    what: 'keeps a new contract separate from an earlier one with the same signer',
+    local: {
       contracts: [
         { id: 0, infoNum: 'A', certNumId: '1', signaTime: '2026-05-01 00:00:00' },
         { id: 1, infoNum: 'A', certNumId: '1', signaTime: '2025-05-01 00:00:00' },
@@ -132,7 +132,7 @@ it.each<Case>([
     server: {
       contracts: [{ id: 1, infoNum: 'A', certNumId: '1', signaTime: '2025-05-01 00:00:00', no: 'J1' }],
     },
-    joined: {
+    merged: {
       contracts: [
         { id: 0, infoNum: 'A', certNumId: '1', signaTime: '2026-05-01 00:00:00' },
         { id: 1, infoNum: 'A', certNumId: '1', signaTime: '2025-05-01 00:00:00', no: 'J1' },
@@ -140,15 +140,15 @@ it.each<Case>([
     },
   },
   {
-    what: 'nor is it one that was terminated, though both begin on one day',
-    own: {
+    what: 'keeps a new contract separate from a terminated one of the same day',
+    local: {
       contracts: [
         { id: 0, phoneNum: '139', signaTime: '2026-05-01' },
         { id: 1, phoneNum: '138', signaTime: '2026-05-01' },
       ],
     },
     server: { contracts: [{ id: 1, phoneNum: '138', signaTime: '2026-05-01', updateTime: '2026-05-02' }] },
-    joined: {
+    merged: {
       contracts: [
         { id: 0, phoneNum: '139', signaTime: '2026-05-01' },
         { id: 1, phoneNum: '138', signaTime: '2026-05-01', updateTime: '2026-05-02' },
@@ -156,10 +156,10 @@ it.each<Case>([
     },
   },
   {
-    what: 'nor is it a colleague’s of that day',
-    own: { contracts: [{ id: 0, contractDocId: 'B', signaTime: '2026-12-31' }] },
+    what: 'keeps a new contract separate from a colleague’s of the same day',
+    local: { contracts: [{ id: 0, contractDocId: 'B', signaTime: '2026-12-31' }] },
     server: { contracts: [{ id: 1, contractDocId: 'A', signaTime: '2026-12-31' }] },
-    joined: {
+    merged: {
       contracts: [
         { id: 0, contractDocId: 'B', signaTime: '2026-12-31' },
         { id: 1, contractDocId: 'A', signaTime: '2026-12-31' },
@@ -167,8 +167,8 @@ it.each<Case>([
     },
   },
   {
-    what: 'but it is the one that arrived without an answer, also when its doctor was corrected since',
-    own: { contracts: [{ id: 0, contractDocId: 'C', signaTime: '2026-12-31' }] },
+    what: 'merges a contract whose upload got no reply, even if its doctor was corrected since',
+    local: { contracts: [{ id: 0, contractDocId: 'C', signaTime: '2026-12-31' }] },
     server: {
       contracts: [
         { id: 1, contractDocId: 'A', signaTime: '2026-12-31' },
@@ -176,7 +176,7 @@ it.each<Case>([
       ],
     },
     earlier: [{ contracts: [] }, { contracts: [{ id: 0, contractDocId: 'B', signaTime: '2026-12-31' }] }],
-    joined: {
+    merged: {
       contracts: [
         { id: 2, contractDocId: 'C', signaTime: '2026-12-31' },
         { id: 1, contractDocId: 'A', signaTime: '2026-12-31' },
@@ -184,8 +184,8 @@ it.each<Case>([
     },
   },
   {
-    what: 'that a save has marked all rows is no change of theirs',
-    own: { members: [{ infoNum: 'A', certNumId: '2', modState: '2' }] },
+    what: 'ignores the marks that a save writes into all rows',
+    local: { members: [{ infoNum: 'A', certNumId: '2', modState: '2' }] },
     server: {
       members: [
         { infoNum: 'A', certNumId: '1', relationship: '41', modState: '2' },
@@ -200,28 +200,35 @@ it.each<Case>([
         ],
       },
     ],
-    joined: { members: [{ infoNum: 'A', certNumId: '2', relationship: '41', modState: '2' }] },
+    merged: { members: [{ infoNum: 'A', certNumId: '2', relationship: '41', modState: '2' }] },
   },
-])('$what', ({ own, server, earlier, joined }) => {
+])('$what', ({ local: own, server, earlier, merged: joined }) => {
   expect(mergeRecords(own, server, earlier)).toEqual(joined)
 })
 
-it('keeps the number in a contract with whoever signs it, also when their ID number was corrected', () => {
-  const signedBy = (contractor: string, certNumId: string, infoNum: string) => ({
+it('keeps the archive number in a contract with its signer, even if the signer’s ID number was corrected', () => {
+  const createContract = (contractor: string, certNumId: string, infoNum: string) => ({
     no: 'J1',
     contractor,
     certNumId,
     infoNum,
   })
-  const before = signedBy('李强', '1', 'A')
-  for (const own of [signedBy('王芳', '2', 'B'), signedBy('王芳', '2', ''), signedBy('李强', '3', 'A')])
-    expect(mergeRecords(own, before, [before])).toEqual(own)
-  // The server has numbered him since.
-  const corrected = signedBy('李强', '3', '')
-  expect(mergeRecords(corrected, before, [signedBy('李强', '1', '')])).toEqual({ ...corrected, infoNum: 'A' })
+  const originalContract = createContract('李强', '1', 'A')
+  for (const own of [
+    createContract('王芳', '2', 'B'),
+    createContract('王芳', '2', ''),
+    createContract('李强', '3', 'A'),
+  ])
+    expect(mergeRecords(own, originalContract, [originalContract])).toEqual(own)
+  // The server has added the archive number since.
+  const correctedContract = createContract('李强', '3', '')
+  expect(mergeRecords(correctedContract, originalContract, [createContract('李强', '1', '')])).toEqual({
+    ...correctedContract,
+    infoNum: 'A',
+  })
 })
 
-it('takes for unchanged what an answer leaves out', () => {
+it('keeps sent values that the server’s reply leaves out', () => {
   const sent = {
     phone: '139',
     remark: '独居',
@@ -229,12 +236,12 @@ it('takes for unchanged what an answer leaves out', () => {
     contracts: [{ signaTime: '2026-05-01' }],
     lines: [{ id: '8', residentName: '王芳' }],
   }
-  const named = { certNumId: 'B', infoNum: 'N2' }
-  const answer = {
-    ...{ id: '7', phone: null, members: [named, { ...named }], contracts: [] },
+  const numberedMember = { certNumId: 'B', infoNum: 'N2' }
+  const reply = {
+    ...{ id: '7', phone: null, members: [numberedMember, { ...numberedMember }], contracts: [] },
     lines: [{ id: 0, residentName: '王芳' }],
   }
-  expect(completeServerRecord(answer, sent)).toEqual({
+  expect(completeServerRecord(reply, sent)).toEqual({
     ...sent,
     id: '7',
     members: [{ certNumId: 'A' }, { certNumId: 'B', infoNum: 'N2' }],

@@ -1,195 +1,209 @@
 /**
- * Makes one record of two versions: the device's, with what wasn't sent yet, and the server's. What the device says
- * wins, and what it leaves out comes from the server. Where an earlier version is known that both had, it tells who has
- * changed a value, and then emptying one is a change, too.
+ * Merges the local version of a record, which has unsent changes, with the server's version. Local values win, and
+ * missing ones come from the server. An earlier version that both sides had shows which side has changed a value, so
+ * that a deleted value counts as a change, too.
  */
 import { isRecord, toRecords } from '@/common/values'
 import type { StoredRecord } from './stored'
 import { isSameValue } from './versions'
 
-/** What the server numbers and counts itself. */
-const KEPT_BY_SERVER = new Set(
+/** Identifiers, times and counts that the server sets. */
+const SERVER_KEYS = new Set(
   [
     'id no versionNo visitId examNum medicineId followId contractorId houseNum infoNum barcodeNum empiId tenantId',
     'createUser createDept createTime updateUser updateTime addFollowUpTimes',
   ].flatMap((names) => names.split(' ')),
 )
 
-/** Each save of a household writes these into all that it holds, whatever was changed. */
-const MARKS = ['infoModStat', 'modState', 'modStat']
+/** Each save of a household writes these marks into all its members and contracts, even if they are unchanged. */
+const EDIT_MARK_KEYS = ['infoModStat', 'modState', 'modStat']
 
-/** By the first of these that two rows both have it is clear whether they are about the same. */
-const NAMES = [
+/** Two rows are the same if they have equal values for the first of these keys that both of them have. */
+const NAME_KEYS = [
   ...['signaTime', 'certNumId', 'residentName', 'drugName', 'drugNames', 'foodName', 'historyName'],
   'familyMember',
 ]
-/** The server's numbers go before the rest: a new contract may begin on the day of one that was terminated. */
-const NUMBERS = ['id', 'medicineId', 'no']
-/** One person may sign several contracts, which only their time tells apart until the server has numbered them. */
-const IDENTIFIERS = [...NUMBERS, 'signaTime', 'infoNum']
+/** Compared before all other keys, because a new contract can begin on the same day as a terminated one. */
+const SERVER_ID_KEYS = ['id', 'medicineId', 'no']
+/**
+ * A resident can sign several contracts. Until the server has numbered them, they differ only by the time of signing.
+ */
+const CONTRACT_ID_KEYS = [...SERVER_ID_KEYS, 'signaTime', 'infoNum']
 
-/** Of these a record knows whose it is, or a household which one it is. */
-const OF_RESIDENT = ['houseNum', 'infoNum', 'barcodeNum', 'empiId']
+/** Server keys that identify the resident or household, and not the record itself. */
+const RESIDENT_KEYS = ['houseNum', 'infoNum', 'barcodeNum', 'empiId']
 
-/** As if it had never been on the server, nor any row of its lists. */
+/** Removes what the server has added to a record and to the rows in its lists, as if they had never been uploaded. */
 export const omitServerKeys = (record: StoredRecord): StoredRecord =>
   Object.fromEntries(
     Object.entries(record)
-      .filter(([key]) => !KEPT_BY_SERVER.has(key) || OF_RESIDENT.includes(key))
+      .filter(([key]) => !SERVER_KEYS.has(key) || RESIDENT_KEYS.includes(key))
       .map(([key, value]) => [
         key,
-        Array.isArray(value) && areRows(value) ? toRecords(value).map(omitServerKeys) : value,
+        Array.isArray(value) && isRowList(value) ? toRecords(value).map(omitServerKeys) : value,
       ]),
   )
 
 const isEmpty = (value: unknown) => isSameValue(value, undefined)
 
-/** New rows have the identifier 0. */
-const isNamed = (value: unknown) => !isEmpty(value) && !isSameValue(value, 0)
+/** 0 counts as empty, because new rows have it as their identifier. */
+const isFilled = (value: unknown) => !isEmpty(value) && !isSameValue(value, 0)
 
-const byFirstOf = (keys: readonly string[]) => (one: StoredRecord, other: StoredRecord) => {
-  const key = keys.find((name) => isNamed(one[name]) && isNamed(other[name]))
+const matchByFirstKey = (keys: readonly string[]) => (one: StoredRecord, other: StoredRecord) => {
+  const key = keys.find((name) => isFilled(one[name]) && isFilled(other[name]))
   return key !== undefined && isSameValue(one[key], other[key])
 }
 
-const isNumbered = (row: StoredRecord) => NUMBERS.some((name) => isNamed(row[name]))
+const hasServerId = (row: StoredRecord) => SERVER_ID_KEYS.some((name) => isFilled(row[name]))
 
 /**
- * Two doctors may sign a household for the same day: a contract without a number isn't another doctor's that has one,
- * unless that doctor stood in it `before`, too.
+ * Two doctors can sign contracts with a household on the same day. So a contract that the server has numbered isn't the
+ * same as one without a number if their doctors differ, unless an earlier version has the same doctor.
  */
-function isColleagues(one: StoredRecord, other: StoredRecord, before: readonly (StoredRecord | undefined)[]) {
-  if (isNumbered(one) === isNumbered(other) || isEmpty(other.contractDocId)) return false
-  const doctors = [one, ...before].map((row) => row?.contractDocId).filter((doctor) => !isEmpty(doctor))
+function isFromOtherDoctor(
+  one: StoredRecord,
+  other: StoredRecord,
+  earlierVersions: readonly (StoredRecord | undefined)[],
+) {
+  if (hasServerId(one) === hasServerId(other) || isEmpty(other.contractDocId)) return false
+  const doctors = [one, ...earlierVersions]
+    .map((row) => row?.contractDocId)
+    .filter((doctor) => !isEmpty(doctor))
   return doctors.length > 0 && !doctors.some((doctor) => isSameValue(doctor, other.contractDocId))
 }
 
 /**
- * For each row of the one list the row of the other that is the same drug, person or contract, if there is one. `before`
- * are the earlier versions of the first ones.
+ * Finds the row in the other list that is the same drug, person or contract. `earlierPairs` maps the rows to their
+ * earlier versions.
  */
 function pairRows(
   rows: readonly StoredRecord[],
   others: readonly StoredRecord[],
-  before: readonly ReadonlyMap<StoredRecord, StoredRecord>[] = [],
+  earlierPairs: readonly ReadonlyMap<StoredRecord, StoredRecord>[] = [],
 ) {
   const pairs = new Map<StoredRecord, StoredRecord>()
-  const left = new Set(others)
-  for (const isPair of [isSameValue, ...[NUMBERS, IDENTIFIERS, NAMES].map(byFirstOf)]) {
+  const unpairedRows = new Set(others)
+  for (const isPair of [isSameValue, ...[SERVER_ID_KEYS, CONTRACT_ID_KEYS, NAME_KEYS].map(matchByFirstKey)]) {
     for (const row of rows) {
-      const former = before.map((versions) => versions.get(row))
-      const isSameRow = (one: StoredRecord) => isPair(row, one) && !isColleagues(row, one, former)
-      const other = pairs.has(row) ? undefined : [...left].find(isSameRow)
-      if (other && left.delete(other)) pairs.set(row, other)
+      const earlierVersions = earlierPairs.map((versions) => versions.get(row))
+      const isSameRow = (one: StoredRecord) =>
+        isPair(row, one) && !isFromOtherDoctor(row, one, earlierVersions)
+      const other = pairs.has(row) ? undefined : [...unpairedRows].find(isSameRow)
+      if (other && unpairedRows.delete(other)) pairs.set(row, other)
     }
   }
   return pairs
 }
 
-/** The same drug, person or contract in another list, if it is there. */
+/** Finds the same drug, person or contract in another list. */
 export const findCounterpart = <Row extends StoredRecord>(row: StoredRecord, rows: readonly Row[]) =>
   pairRows([row], rows).get(row) as Row | undefined
 
-const contentOf = (row: StoredRecord): StoredRecord =>
-  Object.fromEntries(Object.entries(row).filter(([key]) => !KEPT_BY_SERVER.has(key) && !MARKS.includes(key)))
+const omitMetadata = (row: StoredRecord): StoredRecord =>
+  Object.fromEntries(
+    Object.entries(row).filter(([key]) => !SERVER_KEYS.has(key) && !EDIT_MARK_KEYS.includes(key)),
+  )
 
-/** Archives list each disease, also those that nobody has asked about. */
-const isUnanswered = ({ historyHave, value }: StoredRecord) => historyHave === '无' && isEmpty(value)
+/** Archives list all diseases, even if nobody has asked about them. */
+const isUnansweredDisease = ({ historyHave, value }: StoredRecord) => historyHave === '无' && isEmpty(value)
 
 const isUnchanged = (row: StoredRecord, earlier: StoredRecord | undefined) =>
-  !!earlier && isSameValue(contentOf(row), contentOf(earlier))
+  !!earlier && isSameValue(omitMetadata(row), omitMetadata(earlier))
 
-function joinRows(
-  own: readonly StoredRecord[],
-  server: readonly StoredRecord[],
+function mergeRows(
+  localRows: readonly StoredRecord[],
+  serverRows: readonly StoredRecord[],
   earlier: readonly (readonly StoredRecord[])[],
 ): StoredRecord[] {
-  const ownBefore = earlier.map((rows) => pairRows(own, rows))
-  const theirs = pairRows(own, server, ownBefore)
-  const theirsBefore = earlier.map((rows) => pairRows(server, rows))
-  const kept = own.flatMap((row): StoredRecord[] => {
-    const before = ownBefore.map((pairs) => pairs.get(row))
-    const their = theirs.get(row)
-    const isUntouched = [row, ...before].every((one) => !one || isUnanswered(one))
-    if (their) return [isUntouched ? their : mergeRecords(row, their, before)]
-    const isRemovedThere = isUnchanged(row, before[0])
-    return isRemovedThere ? [] : [row]
+  const earlierLocalPairs = earlier.map((rows) => pairRows(localRows, rows))
+  const serverRowByLocalRow = pairRows(localRows, serverRows, earlierLocalPairs)
+  const earlierServerPairs = earlier.map((rows) => pairRows(serverRows, rows))
+  const mergedRows = localRows.flatMap((row): StoredRecord[] => {
+    const earlierVersions = earlierLocalPairs.map((pairs) => pairs.get(row))
+    const serverRow = serverRowByLocalRow.get(row)
+    const hasNoAnswer = [row, ...earlierVersions].every((one) => !one || isUnansweredDisease(one))
+    if (serverRow) return [hasNoAnswer ? serverRow : mergeRecords(row, serverRow, earlierVersions)]
+    const wasDeletedOnServer = isUnchanged(row, earlierVersions[0])
+    return wasDeletedOnServer ? [] : [row]
   })
-  const paired = new Set(theirs.values())
-  const added = server.filter((row) => {
-    const isRemovedHere = theirsBefore.some((pairs) => isUnchanged(row, pairs.get(row)))
-    return !paired.has(row) && !isRemovedHere
+  const pairedServerRows = new Set(serverRowByLocalRow.values())
+  const addedRows = serverRows.filter((row) => {
+    const wasDeletedLocally = earlierServerPairs.some((pairs) => isUnchanged(row, pairs.get(row)))
+    return !pairedServerRows.has(row) && !wasDeletedLocally
   })
-  return [...kept, ...added]
+  return [...mergedRows, ...addedRows]
 }
 
-const areRows = (value: unknown) => isEmpty(value) || (Array.isArray(value) && value.every(isRecord))
+const isRowList = (value: unknown) => isEmpty(value) || (Array.isArray(value) && value.every(isRecord))
 
-function joinValues(own: unknown, server: unknown, earlier: readonly unknown[]): unknown {
-  // The server's spelling, or each download would have something to write.
-  if (isSameValue(own, server)) return server ?? own
-  if (areRows(own) && areRows(server)) {
-    if (earlier.length && earlier.every((value) => isSameValue(own, value))) return server
-    return joinRows(toRecords(own), toRecords(server), earlier.map(toRecords<StoredRecord>))
+function mergeValues(local: unknown, server: unknown, earlier: readonly unknown[]): unknown {
+  // Keeps the server's notation, so that the next download finds no difference.
+  if (isSameValue(local, server)) return server ?? local
+  if (isRowList(local) && isRowList(server)) {
+    if (earlier.length && earlier.every((value) => isSameValue(local, value))) return server
+    return mergeRows(toRecords(local), toRecords(server), earlier.map(toRecords<StoredRecord>))
   }
-  if (earlier.some((value) => isSameValue(value, server))) return own
-  if (isSameValue(own, earlier[0])) return server
-  if (isRecord(own) && isRecord(server)) {
+  if (earlier.some((value) => isSameValue(value, server))) return local
+  if (isSameValue(local, earlier[0])) return server
+  if (isRecord(local) && isRecord(server)) {
     return mergeRecords(
-      own,
+      local,
       server,
       earlier.map((value) => (isRecord(value) ? value : undefined)),
     )
   }
-  return isEmpty(own) ? server : own
+  return isEmpty(local) ? server : local
 }
 
 /**
- * The first of the earlier versions is the last one that both had, if there was any. Others may have reached the server:
- * what it says like them is no news.
+ * Merges two versions of a record. The first version in `earlier` is the last one that both sides had, or undefined. The
+ * others may have been uploaded since, so a server value that equals theirs isn't a new change.
  */
 export function mergeRecords(
-  own: StoredRecord,
+  local: StoredRecord,
   server: StoredRecord,
   earlier: readonly (StoredRecord | undefined)[] = [],
 ): StoredRecord {
-  // The archive's number in a contract goes with whoever signs it, and either side may have named somebody else.
-  const isOtherSigner = 'contractor' in own && !isSameValue(own.certNumId, server.certNumId)
-  const joined = Object.keys({ ...server, ...own }).map((key) => {
-    const isKeptByServer = KEPT_BY_SERVER.has(key) && !(isOtherSigner && key === 'infoNum')
-    if (isKeptByServer) return [key, isEmpty(server[key]) ? own[key] : server[key]]
+  // `infoNum` in a contract is the number of the signer's archive, so it changes together with the signer.
+  const hasDifferentSigner = 'contractor' in local && !isSameValue(local.certNumId, server.certNumId)
+  const mergedEntries = Object.keys({ ...server, ...local }).map((key) => {
+    const isServerKey = SERVER_KEYS.has(key) && !(hasDifferentSigner && key === 'infoNum')
+    if (isServerKey) return [key, isEmpty(server[key]) ? local[key] : server[key]]
     return [
       key,
-      joinValues(
-        own[key],
+      mergeValues(
+        local[key],
         server[key],
         earlier.map((version) => version?.[key]),
       ),
     ]
   })
-  return Object.fromEntries(joined.filter(([, value]) => value !== undefined))
+  return Object.fromEntries(mergedEntries.filter(([, value]) => value !== undefined))
 }
 
-function completeValue(answered: unknown, sent: unknown): unknown {
-  if (isEmpty(answered)) return sent
-  if (isRecord(answered) && isRecord(sent)) return completeServerRecord(answered, sent)
-  if (!areRows(answered) || !areRows(sent)) return answered
-  const [rows, sentRows] = [toRecords(answered), toRecords(sent)]
+function completeServerValue(received: unknown, sent: unknown): unknown {
+  if (isEmpty(received)) return sent
+  if (isRecord(received) && isRecord(sent)) return completeServerRecord(received, sent)
+  if (!isRowList(received) || !isRowList(sent)) return received
+  const [rows, sentRows] = [toRecords(received), toRecords(sent)]
   const pairs = pairRows(sentRows, rows)
-  // Some servers name a row twice.
-  const paired = [...pairs.values()]
+  // Some servers return a row twice.
+  const pairedRows = [...pairs.values()]
   return [
     ...sentRows.map((row) => completeServerRecord(pairs.get(row) ?? {}, row)),
-    ...rows.filter((row) => !paired.some((other) => isSameValue(row, other))),
+    ...rows.filter((row) => !pairedRows.some((other) => isSameValue(row, other))),
   ]
 }
 
-/** What a server answers says nothing about what it leaves out, be it a value, a row or, by a 0, an identifier. */
-export const completeServerRecord = (answer: StoredRecord, sent: StoredRecord): StoredRecord => ({
+/**
+ * Completes a server's reply with the sent values. Values, rows and identifiers that the reply leaves out haven't
+ * changed.
+ */
+export const completeServerRecord = (reply: StoredRecord, sent: StoredRecord): StoredRecord => ({
   ...sent,
   ...Object.fromEntries(
-    Object.entries(answer)
-      .filter(([key, value]) => isNamed(value) || !KEPT_BY_SERVER.has(key) || !isNamed(sent[key]))
-      .map(([key, value]) => [key, completeValue(value, sent[key])]),
+    Object.entries(reply)
+      .filter(([key, value]) => isFilled(value) || !SERVER_KEYS.has(key) || !isFilled(sent[key]))
+      .map(([key, value]) => [key, completeServerValue(value, sent[key])]),
   ),
 })

@@ -8,8 +8,8 @@ import { kindsWith, type RecordKind, recordKinds } from './kinds'
 
 const kinds: readonly RecordKind[] = Object.values(recordKinds)
 
-/** Urine tests and ECG records share an address, where each has a list of its own. */
-async function uploadAddress({ upload }: RecordKind) {
+/** Urine tests and ECG records have the same URL, but are sent in different lists. */
+async function getUploadAddresses({ upload }: RecordKind) {
   const { requests } = installTestPlatform()
   for (const server of ['sysWebUrl', 'pcWebUrl']) platform.storage.set(server, 'http://server')
   const kind = (await upload?.()) as UploadKind | undefined
@@ -20,45 +20,44 @@ async function uploadAddress({ upload }: RecordKind) {
   })
 }
 
-async function savedFilters({ showList }: RecordKind) {
+async function getFilterKeys({ showList }: RecordKind) {
   const list = (await showList?.()) as { default: object | (() => VNode) } | undefined
   const page = list?.default
-  // Lists with a page of their own save no filters.
+  // Lists with a page of their own don't save filters.
   return typeof page === 'function' ? [page().props?.config.filterStorageKey] : []
 }
 
-/** Of two with the same one, the application would never find the second, or mix them up. */
+/** If two kinds had the same value, the application would mix them up, or never find the second one. */
 it.each<[what: string, of: (kind: RecordKind) => unknown[] | Promise<unknown[]>]>([
-  ['address', ({ page, showPage, list, showList }) => [showPage && page, showList && list]],
-  [
-    'place in a menu',
-    ({ menus }) => Object.entries(menus ?? {}).map(([menu, { type }]) => `${menu} ${type}`),
-  ],
-  ['way', ({ way }) => [way?.key]],
-  ['place in a table', ({ table, type }) => [type && `${table} ${type}`]],
+  ['pages', ({ page, showPage, list, showList }) => [showPage && page, showList && list]],
+  ['menu entries', ({ menus }) => Object.entries(menus ?? {}).map(([menu, { type }]) => `${menu} ${type}`)],
+  ['route key', ({ way }) => [way?.key]],
+  ['table and type', ({ table, type }) => [type && `${table} ${type}`]],
   ['list in storage', ({ storedAs, examsIn }) => [storedAs, examsIn]],
-  ['upload address', uploadAddress],
-  ['saved filters', savedFilters],
-  ['choice in "一键上传"', ({ amongAll }) => [amongAll?.value]],
-  ['turn in "一键上传"', ({ amongAll }) => [amongAll?.turn]],
-])('gives no two kinds the same %s', async (_, of) => {
+  ['upload URL', getUploadAddresses],
+  ['saved filters', getFilterKeys],
+  ['option in "一键上传"', ({ amongAll }) => [amongAll?.value]],
+  ['place in the order of "一键上传"', ({ amongAll }) => [amongAll?.turn]],
+])('gives each kind its own %s', async (_, of) => {
   const values: unknown[] = []
   for (const kind of kinds) values.push(...(await of(kind)))
-  const given = values.filter(Boolean)
-  expect(given).toEqual([...new Set(given)])
+  const usedValues = values.filter(Boolean)
+  expect(usedValues).toEqual([...new Set(usedValues)])
 })
 
-it('opens each special archive from the regular visits of one kind', () => {
+it('creates each special archive from the scheduled visits of exactly one kind', () => {
   const modules = import.meta.glob<Record<string, VisitKind>>('@/modules/*/kind.ts', { eager: true })
   const visits = Object.values(modules).flatMap((module) => Object.values(module))
-  const opened = visits.flatMap(({ archive, unscheduled }) => (archive && !unscheduled ? archive.name : []))
-  expect(opened.sort()).toEqual(kindsWith('storedAs').sort())
+  const archiveNames = visits.flatMap(({ archive, unscheduled }) =>
+    archive && !unscheduled ? archive.name : [],
+  )
+  expect(archiveNames.sort()).toEqual(kindsWith('storedAs').sort())
 })
 
-it('has a list to be seen for whatever stands in a menu or is uploaded', () => {
-  const unseen = kinds.filter(({ list, showList, menus, upload }) => {
+it('has a list for each kind that is in a menu or can be uploaded', () => {
+  const kindsWithoutList = kinds.filter(({ list, showList, menus, upload }) => {
     const isShown = showList !== undefined || kinds.some((other) => other.list === list && other.showList)
     return (menus || upload) && !isShown
   })
-  expect(unseen.map(({ name }) => name)).toEqual([])
+  expect(kindsWithoutList.map(({ name }) => name)).toEqual([])
 })

@@ -1,4 +1,4 @@
-/** All kinds of records, in the order of the menus. What each of them is stands in its module. */
+/** All kinds of records, in the order of the menus. Each one is defined in its module. */
 import { profile } from '@/modules/archive/registration'
 import { checkup } from '@/modules/checkup/registration'
 import { constitution } from '@/modules/constitution/registration'
@@ -40,19 +40,16 @@ export const recordKinds = {
 
 export type RecordKindName = keyof typeof recordKinds
 
-/** The kinds whose registration has this. */
+/** Names of the kinds whose registration matches the type `Part`. */
 export type KindWith<Part> = {
   [Name in RecordKindName]: (typeof recordKinds)[Name] extends Part ? Name : never
 }[RecordKindName]
 
-/** Their names, in the order of the menus. */
+/** Returns the names of the kinds that have all these properties, in the order of the menus. */
 export const kindsWith = <Key extends keyof RecordKind>(...keys: Key[]) =>
   Object.entries<object>(recordKinds).flatMap(([name, kind]) =>
     keys.every((key) => key in kind) ? (name as KindWith<Record<Key, unknown>>) : [],
   )
 
-/**
- * The kinds as seen by whoever calls some of their functions: `Part` says what these load, and the compiler holds the
- * modules to it.
- */
+/** The kinds of records, with the types that their loaders return. The compiler checks the modules against `Part`. */
 export type KindsWithLoader<Part> = Record<RecordKindName, Omit<RecordKind, keyof Part> & Partial<Part>>

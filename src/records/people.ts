@@ -1,87 +1,101 @@
-/** Whom a record names: the resident, the head of a household, its members, whoever has signed. */
+/**
+ * Finds and corrects the names in a record: those of the resident, the members of a household and the signers of
+ * contracts.
+ */
 import { normalizeIdNumber } from '@/common/id-card'
 import { normalizeName, safeParse } from '@/common/text'
 import { isRecord } from '@/common/values'
 import { platform } from '@/platform'
 
-/** The ID number, where there is one, stands beside the name. */
-const NUMBER_OF = { residentName: 'certNumId', headResidentName: 'headCertNum' } as const
+/** The key of the ID number that belongs to each name. */
+const ID_NUMBER_KEYS = { residentName: 'certNumId', headResidentName: 'headCertNum' } as const
 
 export interface NamedPerson {
   certNumId: unknown
   name: unknown
 }
 
-/** Those with an ID number. */
+/** Returns all people in a record that have an ID number. */
 export function findPeople(value: unknown): NamedPerson[] {
   if (Array.isArray(value)) return value.flatMap(findPeople)
   if (!isRecord(value)) return []
-  const own = Object.entries(NUMBER_OF).flatMap(([key, number]) =>
-    value[number] ? [{ certNumId: value[number], name: value[key] }] : [],
+  const directPeople = Object.entries(ID_NUMBER_KEYS).flatMap(([key, numberKey]) =>
+    value[numberKey] ? [{ certNumId: value[numberKey], name: value[key] }] : [],
   )
-  return [...own, ...Object.values(value).flatMap(findPeople)]
+  return [...directPeople, ...Object.values(value).flatMap(findPeople)]
 }
 
-/** The same with the names that `nameOf` knows better. */
-export function replaceNames<Value>(value: Value, nameOf: (person: NamedPerson) => unknown): Value {
-  const known = (person: NamedPerson) => nameOf(person) || person.name
+/** Replaces names for which `findCorrectName` returns another one. */
+export function replaceNames<Value>(value: Value, findCorrectName: (person: NamedPerson) => unknown): Value {
+  const getCurrentName = (person: NamedPerson) => findCorrectName(person) || person.name
   const people = findPeople(value)
-  if (people.every((person) => known(person) === person.name)) return value
+  if (people.every((person) => getCurrentName(person) === person.name)) return value
 
-  /** The lines of a contract have no ID number. Of two members of one name nobody knows whose they are. */
-  function nameAlone(name: unknown): unknown {
-    const names = new Set(people.filter((person) => person.name === name).map(known))
+  /** Contract lines have no ID number. If several people have the name, it can't be known who is meant. */
+  function replaceNameWithoutNumber(name: unknown): unknown {
+    const names = new Set(people.filter((person) => person.name === name).map(getCurrentName))
     return names.size === 1 ? [...names][0] : name
   }
 
-  function rename(part: unknown): unknown {
-    if (Array.isArray(part)) return part.map(rename)
+  function replaceIn(part: unknown): unknown {
+    if (Array.isArray(part)) return part.map(replaceIn)
     if (!isRecord(part)) return part
-    const names = Object.entries(NUMBER_OF).flatMap(([key, number]) => {
+    const replacements = Object.entries(ID_NUMBER_KEYS).flatMap(([key, numberKey]) => {
       if (!(key in part)) return []
-      const [certNumId, name] = [part[number], part[key]]
-      return [[key, name, certNumId ? known({ certNumId, name }) : nameAlone(name)] as const]
+      const [certNumId, name] = [part[numberKey], part[key]]
+      return [
+        [
+          key,
+          name,
+          certNumId ? getCurrentName({ certNumId, name }) : replaceNameWithoutNumber(name),
+        ] as const,
+      ]
     })
-    // Who confirms a contract for themselves stands there twice.
-    const nameLike = (one: unknown) => names.find(([, name]) => name && name === one)?.[2]
+    // Other keys can repeat the name, such as that of the signer in a contract.
+    const findReplacement = (one: unknown) => replacements.find(([, name]) => name && name === one)?.[2]
     return {
-      ...Object.fromEntries(Object.entries(part).map(([key, one]) => [key, nameLike(one) ?? rename(one)])),
-      ...Object.fromEntries(names.map(([key, , name]) => [key, name])),
+      ...Object.fromEntries(
+        Object.entries(part).map(([key, one]) => [key, findReplacement(one) ?? replaceIn(one)]),
+      ),
+      ...Object.fromEntries(replacements.map(([key, , name]) => [key, name])),
     }
   }
 
-  return rename(value) as Value
+  return replaceIn(value) as Value
 }
 
-const KEY = 'correctedNames'
+const CORRECTED_NAMES_KEY = 'correctedNames'
 
-/** By ID number. */
+/** The keys are ID numbers. */
 type CorrectedNames = Record<string, { now: string; former: string[] } | undefined>
 
-let latest: { stored?: unknown; names: CorrectedNames } = { names: {} }
+let cachedNames: { stored?: unknown; names: CorrectedNames } = { names: {} }
 
-/** A download asks for them with each of tens of thousands of records, so they are read only when they have changed. */
-function correctedNames(): CorrectedNames {
-  const stored = platform.storage.get(KEY)
-  if (stored !== latest.stored) latest = { stored, names: safeParse<CorrectedNames>(stored) }
-  return latest.names
+/** Parses the names only after a change, because a download needs them for tens of thousands of records. */
+function readCorrectedNames(): CorrectedNames {
+  const stored = platform.storage.get(CORRECTED_NAMES_KEY)
+  if (stored !== cachedNames.stored) cachedNames = { stored, names: safeParse<CorrectedNames>(stored) }
+  return cachedNames.names
 }
 
-/** Once an archive has another name. */
+/** Call it when the name in an archive was corrected. */
 export function saveCorrectedName(certNumId: unknown, former: string, now: string): void {
-  const names = correctedNames()
+  const names = readCorrectedNames()
   const number = normalizeIdNumber(certNumId)
-  const known = names[number]?.former ?? []
-  const corrected = { ...names, [number]: { now, former: [...new Set([...known, former])] } }
-  platform.storage.set(KEY, JSON.stringify(corrected))
+  const formerNames = names[number]?.former ?? []
+  const updatedNames = { ...names, [number]: { now, former: [...new Set([...formerNames, former])] } }
+  platform.storage.set(CORRECTED_NAMES_KEY, JSON.stringify(updatedNames))
 }
 
-/** Beside the archive the server keeps the former name in whatever was uploaded before. */
+/**
+ * Replaces former names in a downloaded record. The server corrects a name only in the archive, and not in other
+ * records.
+ */
 export function withCurrentNames<Value>(value: Value): Value {
-  const names = correctedNames()
+  const names = readCorrectedNames()
   if (!Object.keys(names).length) return value
   return replaceNames(value, ({ certNumId, name }) => {
-    const corrected = names[normalizeIdNumber(certNumId)]
-    return corrected?.former.some((one) => normalizeName(one) === normalizeName(name)) && corrected.now
+    const correction = names[normalizeIdNumber(certNumId)]
+    return correction?.former.some((one) => normalizeName(one) === normalizeName(name)) && correction.now
   })
 }

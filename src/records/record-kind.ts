@@ -4,10 +4,10 @@ import type { ExamListKey } from '@/database/exam-entries'
 import type { SpecialArchiveKey } from '@/database/special-archives'
 
 export interface Disease {
-  /** In the history of a resident's archive. */
+  /** Identifies the disease in the medical history of an archive. */
   code: string
   name: string
-  /** The class of the population that its patients belong to. */
+  /** Population class of residents with this disease. */
   popClass: string
 }
 
@@ -17,90 +17,101 @@ export const DISEASES = {
   copd: { code: '0204', name: '慢阻肺', popClass: '15' },
 } as const satisfies Record<string, Disease>
 
-/** The cards of the home page whose menus hold records. */
+/** The cards on the home page that open a menu of records. */
 export type MenuName = 'checkups' | 'constitutions' | 'followUps' | 'contracts'
 
-interface MenuLine {
-  /** Tells the entries of a menu apart. */
+interface MenuEntry {
+  /** Identifies the entry within its menu. */
   type: string
   name: string
-  /** Offered only where this setting is on. */
+  /** The entry is shown only if this setting is on. */
   ifSet?: keyof SetOptions
 }
 
-/** The server's name for a field to ours. */
-type Names = Readonly<Record<string, string>>
+/** Maps the server's keys to local ones. */
+type KeyMap = Readonly<Record<string, string>>
 
-/** Fetches what belongs to the module alone, when it is needed. Whoever calls it says what it has to be. */
+/** Loads a part of the module when it is needed. `KindsWithLoader` declares what it returns. */
 type Loader = () => Promise<unknown>
 
 /**
- * What the application has to know of a kind of records, and where it finds the rest. Each module says it in its
- * `registration.ts`; pages, menus, uploads and whatever else goes over all kinds follow from there.
+ * Describes a kind of records. Each module defines its own in `registration.ts`, and pages, menus and uploads are
+ * created from it.
  */
 export interface RecordKind {
-  /** What doctors call a record. */
+  /** Shown to the doctor. */
   name: string
-  /** Among other visits, where "随访" goes without saying. */
+  /** Shown in lists of visits, where the word "随访" isn't necessary. */
   short?: string
-  /** Its table; special archives wait in a list in storage instead. */
+  /** Undefined for special archives and exams, which are lists in storage. */
   table?: BusinessTableName
   storedAs?: SpecialArchiveKey
-  /** The list in storage that holds urine tests or ECG records. */
+  /** The list in storage with the urine tests or ECG records. */
   examsIn?: ExamListKey
-  /** The value of the column `type`, in the table that holds several kinds. */
+  /** Value of the column `type`, if the table contains several kinds. */
   type?: number
   disease?: Disease
 
-  /** The address of the page with one record. */
+  /** Address of the page for a single record. */
   page: string
   showPage?: Loader
-  /** What the page is called, if not by the name. */
+  /** Title of the page, if it differs from `name`. */
   title?: string
-  /** What the header calls it while it shows a resident's record, if not by its title. */
+  /** Title of the page while it shows a resident's record, if it differs from `title`. */
   detailTitle?: string
-  /** The address of the page with all records. */
+  /** Address of the page that lists all records. */
   list?: string
   showList?: Loader
   listTitle?: string
-  /** Under which the server grants the buttons of the list. */
+  /** Key of the server's permissions for the buttons in the list. */
   buttons?: string
-  /** Accounts about which the server says nothing may open the list. */
+  /** The list can be opened if the server sends no permission for it. */
   isOpenByDefault?: true
-  /** The address of the list with which the server allows a kind that not every doctor records. */
+  /** Address of the list whose permission also applies to this kind. */
   allowedWith?: string
 
-  /** The card whose menu the record's page shows; that of the page it was opened from when left out. */
+  /**
+   * The card whose menu is shown on the record's page. By default, it is that of the page from which the record was
+   * opened.
+   */
   menu?: MenuName
-  menus?: Partial<Record<MenuName, MenuLine>>
-  /** From another record of the resident to the one of this kind. Menu entries name it by the key. */
+  menus?: Partial<Record<MenuName, MenuEntry>>
+  /**
+   * Finds the resident's record of this kind when the doctor comes from another record. Menu entries refer to it by
+   * `key`.
+   */
   way?: { key: string; find: Loader }
-  /** Pages and lists of the kinds with a tab stand beside each other, in this order and under these names. */
+  /** Kinds with a tab are shown side by side, in the order of `place`. */
   tab?: {
     place: number
     name: string
-    /** In storage, where a record that isn't saved waits while the doctor is on a tab beside it. */
+    /** Storage key of the draft that is kept while the doctor works on another tab. */
     draftKey: string
   }
 
-  /** Where its values stand that visits take over from each other. */
+  /** Loads the import mapping of a kind of visit. */
   imports?: Loader
 
-  /** How the records go to the server. */
   upload?: Loader
-  /** Its place in "一键上传": the choice, the turn in which it is sent, and its title there if not its name. */
+  /**
+   * Place in the upload of all records, "一键上传". `value` identifies the option, `turn` is the order of sending, and
+   * `title` replaces `name`.
+   */
   amongAll?: { value: number; turn: number; title?: string }
   /**
-   * What the server calls fields that have another name here. Records are translated where they arrive and where they
-   * leave, and everything between knows our name alone.
+   * Keys that have another name on the server. They are translated when a record is received or sent, so all other code
+   * uses the local keys.
    */
   serverNames?: {
-    both?: Names
-    /** Names that come from the server, which takes the field under ours. */
-    given?: Names
-    /** Names under which some servers give a field. On others they mean something else, so these fields stay, too. */
-    instead?: Names
-    /** Names under which it takes fields, which come under ours. */
-    taken?: Names
+    both?: KeyMap
+    /** Only for received records. The server accepts the local keys. */
+    given?: KeyMap
+    /**
+     * Only for received records of some servers. Other servers use these keys for something else, so they stay in the
+     * record.
+     */
+    instead?: KeyMap
+    /** Only for sent records. The server returns the local keys. */
+    taken?: KeyMap
   }
 }

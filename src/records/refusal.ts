@@ -1,5 +1,4 @@
-/** Why a record can't be opened or saved, in words for the doctor. */
+/** Its message tells the doctor why a record can't be opened or saved. */
 export class UserFacingError extends Error {}
 
-/** It isn't there any more. */
 export class RecordDeletedError extends UserFacingError {}

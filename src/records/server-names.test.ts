@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { withLocalKeys, withServerKeys } from './server-names'
 
-it('lets nothing come back that a doctor has emptied', () => {
+it('translates keys without restoring values that the doctor has deleted', () => {
   const visit = withLocalKeys('general', { smoke: '2', nextFollowupDate: '2026-08-06', waistline: '80' })
   expect(visit).toEqual({ smokingStatus: '2', nextFlupDate: '2026-08-06', waistline: '80' })
   const edited = { ...visit, smokingStatus: '', nextFlupDate: '' }
@@ -9,7 +9,7 @@ it('lets nothing come back that a doctor has emptied', () => {
   expect(withServerKeys('general', edited)).toEqual({ ...edited, nextFollowupDate: '' })
 })
 
-it('takes the first name that an archive has for the resident’s', () => {
+it('uses the first name in an archive as the resident’s name', () => {
   const archive = { residentName: null, name: '', realName: '李强', userName: 'admin' }
   expect(withLocalKeys('profile', archive)).toEqual({ ...archive, residentName: '李强' })
 })

@@ -1,33 +1,38 @@
-/** Between the server's names for fields and ours, as the kinds of records tell them. */
+/** Translates between the server's keys and the local ones, as each kind of records defines them. */
 import { isEmptyFor } from '@/common/emptiness'
 import { type RecordKind, type RecordKindName, recordKinds } from './kinds'
 import type { StoredRecord } from './stored'
 
 const isEmpty = isEmptyFor.required
 
-const namesOf = (kind: RecordKindName, way: 'given' | 'instead' | 'taken') => {
+const getKeyPairs = (kind: RecordKindName, way: 'given' | 'instead' | 'taken') => {
   const { serverNames: names }: RecordKind = recordKinds[kind]
   return Object.entries({ ...(way !== 'instead' && names?.both), ...names?.[way] })
 }
 
 /**
- * A record as the server gave it, under our names. The server's names go: they would bring back what a doctor has
- * emptied since.
+ * Replaces the server's keys in a received record with the local ones. If the server's keys stayed, they would restore
+ * values that the doctor has deleted since.
  */
 export function withLocalKeys(kind: RecordKindName, record: StoredRecord): StoredRecord {
-  const given = namesOf(kind, 'given')
-  const names = [...given, ...namesOf(kind, 'instead')].filter(([server]) => server in record)
-  if (!names.length) return record
+  const receivedPairs = getKeyPairs(kind, 'given')
+  const pairs = [...receivedPairs, ...getKeyPairs(kind, 'instead')].filter(
+    ([serverKey]) => serverKey in record,
+  )
+  if (!pairs.length) return record
   const translated = { ...record }
-  for (const [server, own] of names) {
-    if (isEmpty(translated[own]) && !isEmpty(record[server])) translated[own] = record[server]
+  for (const [serverKey, localKey] of pairs) {
+    if (isEmpty(translated[localKey]) && !isEmpty(record[serverKey])) translated[localKey] = record[serverKey]
   }
-  for (const [server] of given) delete translated[server]
+  for (const [serverKey] of receivedPairs) delete translated[serverKey]
   return translated
 }
 
-/** With its values also under the names by which the server takes them. */
+/** Adds the server's keys to a record that is sent. */
 export function withServerKeys(kind: RecordKindName, record: StoredRecord): StoredRecord {
-  const names = namesOf(kind, 'taken').filter(([, own]) => record[own] !== undefined)
-  return { ...record, ...Object.fromEntries(names.map(([server, own]) => [server, record[own]])) }
+  const pairs = getKeyPairs(kind, 'taken').filter(([, localKey]) => record[localKey] !== undefined)
+  return {
+    ...record,
+    ...Object.fromEntries(pairs.map(([serverKey, localKey]) => [serverKey, record[localKey]])),
+  }
 }

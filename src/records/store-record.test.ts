@@ -4,9 +4,9 @@ import { installTestPlatform } from '@/platform/testing'
 import { mergeEdit, saveRecord } from './store-record'
 import type { StoredRecord } from './stored'
 
-const read = { name: '李秀英', phone: '139', term: 1 }
-/** The page proposes a team by itself. */
-const shown = { ...read, term: '1', team: 'T1' }
+const recordInRow = { name: '李秀英', phone: '139', term: 1 }
+/** The page adds the team by itself. */
+const recordOnPage = { ...recordInRow, term: '1', team: 'T1' }
 
 beforeEach(async () => {
   installTestPlatform()
@@ -17,27 +17,32 @@ beforeEach(async () => {
 const save = (now: StoredRecord, id: number | undefined = 7) =>
   saveRecord({
     table: 'personSign',
-    edit: { id, read, shown, now },
+    edit: { id, read: recordInRow, shown: recordOnPage, now },
     columns: (record) => ({ data: JSON.stringify(record) }),
   })
 
 it.each<[what: string, now: StoredRecord, status: string, stored: StoredRecord]>([
-  ['writes nothing when nothing was changed', shown, '已上传', { ...read, phone: '138', no: 'GR1' }],
   [
-    'stores what was changed and proposed, beside what has changed in the row since',
-    { ...shown, name: '李秀兰' },
-    '未上传',
-    { ...shown, name: '李秀兰', phone: '138', no: 'GR1' },
+    'writes nothing if nothing was changed',
+    recordOnPage,
+    '已上传',
+    { ...recordInRow, phone: '138', no: 'GR1' },
   ],
   [
-    'lets the page win where both have changed something',
-    { ...shown, phone: '' },
+    'stores changes and additions of the page, and keeps newer values of the row',
+    { ...recordOnPage, name: '李秀兰' },
     '未上传',
-    { ...shown, phone: '', no: 'GR1' },
+    { ...recordOnPage, name: '李秀兰', phone: '138', no: 'GR1' },
+  ],
+  [
+    'prefers a change on the page to a newer value of the row',
+    { ...recordOnPage, phone: '' },
+    '未上传',
+    { ...recordOnPage, phone: '', no: 'GR1' },
   ],
 ])('%s', async (_, now, uploadStatus, stored) => {
-  const meanwhile = { ...read, phone: '138', no: 'GR1' }
-  await addModel('personSign', { id: 7, uploadStatus: '已上传', data: JSON.stringify(meanwhile) })
+  const changedRecord = { ...recordInRow, phone: '138', no: 'GR1' }
+  await addModel('personSign', { id: 7, uploadStatus: '已上传', data: JSON.stringify(changedRecord) })
   const { record } = await save(now)
   const [row] = await findModel<{ data: string }>('personSign', 'id = 7')
   expect(row).toMatchObject({ uploadStatus })
@@ -45,7 +50,7 @@ it.each<[what: string, now: StoredRecord, status: string, stored: StoredRecord]>
   expect(record).toMatchObject({ no: 'GR1', team: 'T1' })
 })
 
-it('joins a list that both have changed row by row', () => {
+it('merges a list row by row if it was changed on the page and in the stored record', () => {
   const members = [
     { certNumId: 'A', name: '李秀英' },
     { certNumId: 'B', name: '王伟' },
@@ -57,19 +62,19 @@ it('joins a list that both have changed row by row', () => {
   expect(mergeEdit(edit, stored)).toEqual({ members: [...stored.members, son] })
 })
 
-it('lets a record go up again that was refused, also when nothing was changed', async () => {
+it('uploads a refused record again after a save, even without changes', async () => {
   await addModel('personSign', { id: 7, uploadStatus: '上传失败', reason: '居民已迁出', data: '{}' })
-  await save(shown)
+  await save(recordOnPage)
   expect(await findModel('personSign')).toMatchObject([{ uploadStatus: '未上传', reason: '' }])
 })
 
-it('stores a new record also as it was opened, and none in a row that was deleted', async () => {
+it('stores a new record without changes, but doesn’t save to a deleted row', async () => {
   const { id } = await saveRecord({
     table: 'personSign',
-    edit: { read, shown, now: shown },
+    edit: { read: recordInRow, shown: recordOnPage, now: recordOnPage },
     columns: () => ({}),
   })
   expect(await findModel('personSign', 'id = ?', [id])).toMatchObject([{ uploadStatus: '未上传' }])
   await addModel('personSign', { id: 7, is_deleted: 1 })
-  await expect(save(shown)).rejects.toThrow('这份个人签约已不存在，可能已被删除')
+  await expect(save(recordOnPage)).rejects.toThrow('这份个人签约已不存在，可能已被删除')
 })

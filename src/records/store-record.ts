@@ -1,4 +1,4 @@
-/** Stores a record that was open on a page, and with it only what the doctor has changed there. */
+/** Saves a record from a page. Other changes that were made to the row while the page was open are kept. */
 import { generateLocalRowId } from '@/common/row-id'
 import { type BusinessTableName, businessTables } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
@@ -12,24 +12,24 @@ import { getChanges } from './versions'
 
 export type RecordId = number | string
 
-/** One record three times. What the doctor has changed is what differs between the last two. */
+/** Three versions of an edited record. The doctor's changes are the difference between `shown` and `now`. */
 export interface RecordEdit {
-  /** What a save changes: a row, or the entry of a list. None yet for a new record. */
+  /** Identifies the row or the entry in a list. Undefined for a new record. */
   id?: RecordId
-  /** As the row held it when the page was opened. */
+  /** The record in the row when the page was opened. */
   read: StoredRecord
-  /** As the page showed it then, with what it had added by itself. */
+  /** The record as first shown, including values that the page had added by itself. */
   shown: StoredRecord
   now: StoredRecord
 }
 
 export interface SavedRecord {
   id: RecordId
-  /** With which the page goes on. */
+  /** The record with which the page continues. */
   record: StoredRecord
-  /** As the row holds it. */
+  /** The record as it is stored in the row. */
   read: StoredRecord
-  /** What the doctor hears of it, when there is more to say than that it was saved. */
+  /** Message for the doctor, if there is more to say than that the record was saved. */
   told?: string
 }
 
@@ -40,62 +40,67 @@ export interface SavedRow extends SavedRecord {
 export const isEdited = ({ shown, now }: Omit<RecordEdit, 'id'>): boolean =>
   Object.keys(getChanges(shown, now)).length > 0
 
-/** Of these lists each row by itself, with what was changed in it since it was shown: on the page and beneath it. */
+/** Merges lists row by row. Use it for lists that were changed both on the page and in the stored record. */
 export function mergeLists(
   keys: readonly string[],
   { now, shown }: Pick<RecordEdit, 'now' | 'shown'>,
   stored: StoredRecord,
 ): StoredRecord {
-  const [own, theirs, before] = [now, stored, shown].map((version) =>
+  const [pageLists, storedLists, shownLists] = [now, stored, shown].map((version) =>
     Object.fromEntries(keys.map((key) => [key, version[key]])),
   )
-  return mergeRecords(own!, theirs!, [before])
+  return mergeRecords(pageLists!, storedLists!, [shownLists])
 }
 
 /**
- * What was changed on the page wins. Everything else may have been changed in the row meanwhile, and stays so. Of a list
- * that both have changed, like the members of a household, the same holds for each of its rows.
+ * Merges the record on the page with the stored one. The doctor's changes win over others that were made while the page
+ * was open. Lists that both sides have changed, such as household members, are merged row by row.
  */
 export function mergeEdit({ read, shown, now }: Omit<RecordEdit, 'id'>, stored: StoredRecord): StoredRecord {
-  const edited = getChanges(shown, now)
-  const changedBeneath = getChanges(read, stored)
-  const lists = Object.keys(edited).filter((key) => key in changedBeneath && Array.isArray(edited[key]))
-  return { ...now, ...changedBeneath, ...edited, ...mergeLists(lists, { now, shown }, stored) }
+  const pageChanges = getChanges(shown, now)
+  const rowChanges = getChanges(read, stored)
+  const listKeys = Object.keys(pageChanges).filter(
+    (key) => key in rowChanges && Array.isArray(pageChanges[key]),
+  )
+  return { ...now, ...rowChanges, ...pageChanges, ...mergeLists(listKeys, { now, shown }, stored) }
 }
 
-interface Storing<Table extends BusinessTableName> {
+interface SaveOptions<Table extends BusinessTableName> {
   table: Table
   edit: RecordEdit
-  /** The record that a row holds, in the words of the page. */
+  /** Converts the row to a record with the page's keys. */
   toRecord?: (row: TableRow<Table>) => StoredRecord | undefined
-  /** Answers the row into which the record belongs: another one than its own when the resident has it there already. */
-  place?: (tx: Tx, row?: TableRow<Table>) => Promise<TableRow<Table> | undefined>
-  /** Without a row that holds `stored` it gets one of its own. */
-  join?: (edit: RecordEdit, stored?: StoredRecord, row?: TableRow<Table>) => StoredRecord
-  /** The row's columns. Unless they say otherwise, the record waits for its upload then. */
+  /**
+   * Returns the row to write to. It can be another one than the opened row, if the resident already has such a record.
+   */
+  findTargetRow?: (tx: Tx, row?: TableRow<Table>) => Promise<TableRow<Table> | undefined>
+  /** Returns the record to write. `stored` is undefined if the record gets a new row. */
+  mergeWithRow?: (edit: RecordEdit, stored?: StoredRecord, row?: TableRow<Table>) => StoredRecord
+  /** Returns the row's columns. Unless they contain another upload status, the record waits for its upload. */
   columns: (record: StoredRecord, row?: TableRow<Table>) => RowValues<Table>
-  /** Said when the row was deleted meanwhile. */
-  gone?: string
-  /** What has to change together with a stored record, or not at all. */
-  along?: (tx: Tx, before: StoredRecord, record: StoredRecord) => Promise<void>
+  /** Error message if the row was deleted while the page was open. */
+  deletedMessage?: string
+  /** Updates other records in the same transaction, so that all changes are saved or none. */
+  updateRelatedRecords?: (tx: Tx, before: StoredRecord, record: StoredRecord) => Promise<void>
 }
 
-const joinOwn = (edit: RecordEdit, stored?: StoredRecord) => (stored ? mergeEdit(edit, stored) : edit.now)
+const mergeWithStored = (edit: RecordEdit, stored?: StoredRecord) =>
+  stored ? mergeEdit(edit, stored) : edit.now
 
 /**
- * Writes nothing when nothing was changed: the record would wait for an upload, and keep out what the server has.
- * Answers also with the row as it was `before`, where the record has changed one.
+ * Writes nothing if the doctor hasn't changed anything. Otherwise the record would wait for an upload, and newer values
+ * from the server wouldn't replace it. `before` is the row as it was before the save.
  */
 export function saveRecord<Table extends BusinessTableName>({
   table,
   edit,
   toRecord = (row) => parseRecord('data' in row && row.data),
-  place = async (_tx, row) => row,
-  join = joinOwn,
+  findTargetRow = async (_tx, row) => row,
+  mergeWithRow = mergeWithStored,
   columns,
-  gone,
-  along,
-}: Storing<Table>): Promise<SavedRow & { before?: TableRow<Table> }> {
+  deletedMessage,
+  updateRelatedRecords,
+}: SaveOptions<Table>): Promise<SavedRow & { before?: TableRow<Table> }> {
   const { label, key, status, hasLastTime } = businessTables[table]
   const toRow = (record: StoredRecord, row?: TableRow<Table>): RowValues<Table> => ({
     [status]: '未上传',
@@ -104,23 +109,25 @@ export function saveRecord<Table extends BusinessTableName>({
     ...columns(record, row),
   })
   return runInTransaction(async (tx) => {
-    const where = `${key} = ? AND ${notDeletedCondition()}`
-    const [own] = edit.id === undefined ? [] : await tx.findModel<TableRow<Table>>(table, where, [edit.id])
-    if (edit.id !== undefined && !own) throw new UserFacingError(gone ?? `这份${label}已不存在，可能已被删除`)
-    const row = await place(tx, own)
+    const condition = `${key} = ? AND ${notDeletedCondition()}`
+    const [openedRow] =
+      edit.id === undefined ? [] : await tx.findModel<TableRow<Table>>(table, condition, [edit.id])
+    if (edit.id !== undefined && !openedRow)
+      throw new UserFacingError(deletedMessage ?? `这份${label}已不存在，可能已被删除`)
+    const row = await findTargetRow(tx, openedRow)
     if (!row) {
       const id = generateLocalRowId()
-      const record = join(edit)
+      const record = mergeWithRow(edit)
       await tx.addModel(table, { ...toRow(record), [key]: id })
       return { id, record, read: record }
     }
     const id = Number((row as Record<string, unknown>)[key])
     const stored = toRecord(row) ?? {}
-    const record = join(edit, stored, row)
-    // Who saves a record that was refused or recovered as it is wants it sent like that.
-    if (own && !isEdited(edit) && !row.reason) return { id, record, read: stored, before: row }
+    const record = mergeWithRow(edit, stored, row)
+    // A row with a `reason` was refused or recovered. Saving it unchanged means that it should be uploaded again.
+    if (openedRow && !isEdited(edit) && !row.reason) return { id, record, read: stored, before: row }
     await tx.editRow(table, id, toRow(record, row))
-    await along?.(tx, stored, record)
+    await updateRelatedRecords?.(tx, stored, record)
     return { id, record, read: record, before: row }
   })
 }

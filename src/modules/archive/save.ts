@@ -62,7 +62,7 @@ export async function saveArchive(
       specPopClass: toText(record.specPopClass),
       data: JSON.stringify(formToArchive(record, diseases, isHealthy)),
     }),
-    async along(tx, before, record) {
+    async updateRelatedRecords(tx, before, record) {
       const corrected = await correctResidentInRecords(tx, before, record)
       if (!corrected) return
       const keepsNumber = isSameIdNumber(before.certNumId, record.certNumId)

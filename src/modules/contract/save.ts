@@ -53,5 +53,5 @@ const join = (edit: RecordEdit, stored?: StoredRecord) =>
 export async function saveContract({ id, read, shown, now }: RecordEdit): Promise<SavedRow> {
   const isNew = id === undefined
   const edit = { id, read, shown: await complete(shown, isNew), now: await complete(now, isNew) }
-  return saveRecord({ table: 'personSign', edit, join, columns })
+  return saveRecord({ table: 'personSign', edit, mergeWithRow: join, columns })
 }

@@ -83,7 +83,7 @@ export async function saveHousehold(edit: RecordEdit): Promise<SavedRow> {
     edit,
     toRecord: parseHouseholdRow,
     columns: columnsOf(edit),
-    gone: HOUSEHOLD_DELETED_MESSAGE,
+    deletedMessage: HOUSEHOLD_DELETED_MESSAGE,
   })
   if (!isEdited(edit)) return saved
   // The next contract asks whether the household was corrected since the last one.

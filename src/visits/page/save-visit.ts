@@ -190,9 +190,9 @@ export async function saveVisit(
   const { before, ...saved } = await saveRecord<VisitTable>({
     table,
     edit: { id, read: edit.read, shown: shownRecord, now: recordToSave },
-    gone: '保存失败:这条随访已不存在，可能已被删除',
+    deletedMessage: '保存失败:这条随访已不存在，可能已被删除',
     toRecord: (visit) => extractFirstVisitMark(visitToForm(kind, visit) ?? {}).record,
-    async place(tx, visit) {
+    async findTargetRow(tx, visit) {
       if (visit) {
         await checkDayIsFree(kind, visit, recordToSave, followupDate)
         return visit
@@ -202,7 +202,7 @@ export async function saveVisit(
         return findDeletedVisitOfDay(tx, { table, type }, recordToSave.certNumId, followupDate)
       return (await tx.findModel<TableRow<VisitTable>>(table, 'id = ?', [sameDayVisitId]))[0]
     },
-    join: createRecordToStore,
+    mergeWithRow: createRecordToStore,
     columns: (record, visit) => ({
       ...toVisitColumns({ table, type }, record),
       ...(isDeleted(visit) && RESTORED_COLUMNS),
