@@ -111,6 +111,6 @@ it.each<[string, ColumnDefinitions, string]>([
     { a: { type: 'number', default: 5, unique: true }, b: { type: 'number', default: 0 } },
     "'a' numeric DEFAULT 5 UNIQUE, 'b' numeric",
   ],
-])('declares %s', (_, columns, declared) => {
+])('builds the SQL of a table with %s', (_, columns, declared) => {
   expect(buildCreateTableSql('t', columns)).toBe(`CREATE TABLE 't' (${declared})`)
 })

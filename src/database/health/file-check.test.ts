@@ -78,7 +78,7 @@ it.each([
     left: 'no table',
     told: '已新建数据库',
   },
-])('$name', async ({ backup, damage, left, told }) => {
+])('the check of the database file $name', async ({ backup, damage, left, told }) => {
   await runStatements(
     DATABASE_PATH,
     'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)',
@@ -202,7 +202,7 @@ it('keeps the damaged file and reports it once if restoring the backup is interr
 it.each([
   { name: 'reports a deleted database', wasThere: true, told: ['清理软件'] },
   { name: 'reports nothing on a new device', wasThere: false, told: [] },
-])('$name', async ({ wasThere, told }) => {
+])('the check of the database file $name', async ({ wasThere, told }) => {
   if (wasThere) {
     await openDatabase()
     await backUpDatabaseStructure()

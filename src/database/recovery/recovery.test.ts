@@ -233,25 +233,28 @@ it.each<Case>([
     result: inserted,
     rows: [{ id: 1, ...visit, itemId: 9 }],
   },
-])('$what', async ({ table = 'followUp', journaled, recovered, stored = [], result, rows }) => {
-  for (const row of stored) {
-    await runQueuedSqliteWriteStatement(
-      `INSERT INTO ${table} (${Object.keys(row)}) VALUES (${Object.keys(row).map(() => '?')})`,
-      Object.values(row),
-    )
-  }
-  for (const version of journaled) journal.appendOp(table, 'update', version)
-  journal.drainPending()
-  if (recovered) {
-    journal.setRestoreMode(true)
-    journal.appendOp(table, 'add', recovered)
+])(
+  'recovery from the journal $what',
+  async ({ table = 'followUp', journaled, recovered, stored = [], result, rows }) => {
+    for (const row of stored) {
+      await runQueuedSqliteWriteStatement(
+        `INSERT INTO ${table} (${Object.keys(row)}) VALUES (${Object.keys(row).map(() => '?')})`,
+        Object.values(row),
+      )
+    }
+    for (const version of journaled) journal.appendOp(table, 'update', version)
     journal.drainPending()
-    journal.setRestoreMode(false)
-  }
-  const { results } = await restoreFromLogs()
-  expect(results).toMatchObject([result])
-  expect(await findModel(table, 'true ORDER BY id')).toMatchObject(rows)
-})
+    if (recovered) {
+      journal.setRestoreMode(true)
+      journal.appendOp(table, 'add', recovered)
+      journal.drainPending()
+      journal.setRestoreMode(false)
+    }
+    const { results } = await restoreFromLogs()
+    expect(results).toMatchObject([result])
+    expect(await findModel(table, 'true ORDER BY id')).toMatchObject(rows)
+  },
+)
 
 it('restores an untouched first visit as a due visit, without its date', async () => {
   const data = JSON.stringify({ firstFollowUp: true, followupDate: '2026-05-01' })
