@@ -2,7 +2,7 @@ import type { Locator, Page } from '@playwright/test'
 import { expect, phone, test } from './support/app'
 import { openList, rows, search } from './support/lists'
 import { topPage } from './support/page'
-import { holdAnswer, injectFaults } from './support/sample'
+import { holdReply, injectFaults } from './support/sample'
 
 const button = (page: Page, name: string | RegExp) => topPage(page).getByRole('button', { name })
 const popup = (page: Page, name: string) => page.getByRole('dialog', { name })
@@ -85,7 +85,7 @@ test('a late answer never shows under another resident', async ({ page, sample }
   const reply = (...data: object[]) => ({ path, answer: 'reply' as const, body: { code: 200, data } })
   await injectFaults(sample, { ...reply(), times: 1 }, reply({ checkDate: '2020-01-01' }))
   await openVisits(page)
-  const giveAnswer = await holdAnswer(page, path)
+  const giveAnswer = await holdReply(page, path)
   await ask(1)
   await info.getByRole('button', { name: '关闭' }).tap()
   await ask(2)

@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { expect, openApp, phone, test } from './support/app'
 import { goToList, openList, rows } from './support/lists'
 import { field, idNumberIn, tapSave, topPage } from './support/page'
-import { holdAnswer } from './support/sample'
+import { holdReply } from './support/sample'
 
 test.use(phone)
 
@@ -91,7 +91,7 @@ test('of a resident’s two archives one stays, and an answer that comes meanwhi
   await page.getByRole('button', { name: '返回列表' }).tap()
   await expect(archives).toHaveCount(2)
 
-  const giveAnswer = await holdAnswer(page, 'uploadBaseInfo')
+  const giveAnswer = await holdReply(page, 'uploadBaseInfo')
   await archives.last().getByRole('checkbox').tap()
   await topPage(page).getByRole('button', { name: '批量上传' }).tap()
   await page.getByRole('button', { name: '首页' }).tap()

@@ -1,6 +1,6 @@
 import { buildIfNeeded } from '../../scripts/build'
 
-/** Once before all tests, because their processes would build at the same time. */
+/** Runs once before all tests, because the test processes would otherwise build at the same time. */
 export default async function build(): Promise<void> {
   await buildIfNeeded('application')
   await buildIfNeeded('workbench')

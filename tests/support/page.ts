@@ -1,50 +1,49 @@
-/** Where a test looks on the page that is open. */
+/** Finds and uses what is on the page that the doctor sees. */
 import { expect, type Locator, type Page } from '@playwright/test'
 
-/** The page itself; those that it covers stay alive below it. */
+/** The page that the doctor sees. The pages that it covers stay in the document. */
 export const topPage = (page: Page): Locator => page.locator('main').last()
 
 export const field = (page: Page, name: string): Locator =>
   topPage(page).getByRole('group', { name, exact: true })
 
-/** Taps the button for it, and doesn't wait for what comes of that. */
+/** Taps the save button, and doesn't wait for the result. */
 export const tapSave = (page: Page): Promise<void> =>
   topPage(page).getByRole('button', { name: '保存', exact: true }).tap()
 
-/** The doctor looks at another application, and comes back. */
+/** Switches to another application and back. */
 export async function switchAppAndReturn(page: Page): Promise<void> {
-  const window = await page.context().newCDPSession(page)
-  // Tests run side by side, so each page takes itself for the one in front.
-  await window.send('Emulation.setFocusEmulationEnabled', { enabled: false })
-  const other = await page.context().newPage()
+  const session = await page.context().newCDPSession(page)
+  // By default, each page of a test believes that it has the focus.
+  await session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
+  const otherPage = await page.context().newPage()
   await page.waitForFunction(() => !document.hasFocus())
-  await other.close()
+  await otherPage.close()
   await page.bringToFront()
   await page.waitForFunction(() => document.hasFocus())
 }
 
-/** From then on the database answers as late as on an old tablet that has much to do. */
+/** Delays each request to the database from now on, as on an old and busy tablet. */
 export async function slowDownDatabase(page: Page, delay = 500): Promise<void> {
-  const slow = (ms: number) => {
+  const delayMessages = (ms: number) => {
     const { postMessage } = Worker.prototype
     Worker.prototype.postMessage = function (message: unknown) {
       setTimeout(() => postMessage.call(this, message), ms)
     }
   }
-  await page.addInitScript(slow, delay)
-  await page.evaluate(slow, delay)
+  await page.addInitScript(delayMessages, delay)
+  await page.evaluate(delayMessages, delay)
 }
 
-/** The row of a list with this text, or several. */
+/** All rows with this text. */
 export const findRow = (page: Page, text: string): Locator =>
   topPage(page).getByRole('row').filter({ hasText: text })
 
-/** Of the resident whom the row is about. */
+/** Returns the ID number of the row's resident. */
 export async function idNumberIn(row: Locator): Promise<string> {
   const [idNumber] = /\d{17}[\dX]/.exec(await row.innerText())!
   return idNumber
 }
 
-/** Waits until the application says this. */
 export const expectToast = (page: Page, text: string): Promise<void> =>
   expect(page.getByRole('status').filter({ hasText: text })).toBeVisible()

@@ -1,14 +1,14 @@
-/** Tests tap sooner than anybody reads. What opens or closes beneath a finger would take that for half a double tap. */
+/** Slows tests down to a doctor's pace, because the application ignores taps that come too soon after new content. */
 import type { Locator, Page } from '@playwright/test'
 
-const READING_MS = 500
+const PAUSE_MS = 500
 const SAME_PLACE_PX = 30
-const ACTIONS = ['tap', 'click'] as const
+const TAP_METHODS = ['tap', 'click'] as const
 
-const patched = new WeakSet<object>()
-let last = { layer: '', x: 0, y: 0, time: 0 }
+const patchedPrototypes = new WeakSet<object>()
+let lastTap = { layer: '', x: 0, y: 0, time: 0 }
 
-const placeOf = (locator: Locator) =>
+const getPlace = (locator: Locator) =>
   locator.evaluate((element) => {
     const { x, y, width, height } = element.getBoundingClientRect()
     const layer = element.closest('main, [role="dialog"], [role="menu"], [role="listbox"]')?.role ?? 'main'
@@ -16,24 +16,24 @@ const placeOf = (locator: Locator) =>
   })
 
 /**
- * Has taps wait a little where the one before was on the page and this one is in a dialog, or the other way round. At the
- * same place the time begins only when there is something to tap.
+ * Makes a tap wait if it is in a dialog, on another layer than the last tap, or at the same place. At the same place, the
+ * pause begins only when the element has appeared.
  */
 export function slowDownTaps(page: Page): void {
-  const locators: Locator = Object.getPrototypeOf(page.locator('main'))
-  if (patched.has(locators)) return
-  patched.add(locators)
-  for (const action of ACTIONS) {
-    const act = locators[action]
-    locators[action] = async function (this: Locator, options) {
-      if (options?.trial) return act.call(this, options)
-      const place = await placeOf(this)
-      const isSamePlace = Math.hypot(place.x - last.x, place.y - last.y) < SAME_PLACE_PX
-      const wait = (isSamePlace ? Date.now() : last.time) + READING_MS - Date.now()
-      if (wait > 0 && (isSamePlace || place.layer !== last.layer || place.layer === 'dialog'))
-        await new Promise((resolve) => setTimeout(resolve, wait))
-      await act.call(this, options)
-      last = { ...place, time: Date.now() }
+  const locatorPrototype: Locator = Object.getPrototypeOf(page.locator('main'))
+  if (patchedPrototypes.has(locatorPrototype)) return
+  patchedPrototypes.add(locatorPrototype)
+  for (const action of TAP_METHODS) {
+    const originalMethod = locatorPrototype[action]
+    locatorPrototype[action] = async function (this: Locator, options) {
+      if (options?.trial) return originalMethod.call(this, options)
+      const place = await getPlace(this)
+      const isSamePlace = Math.hypot(place.x - lastTap.x, place.y - lastTap.y) < SAME_PLACE_PX
+      const waitMs = (isSamePlace ? Date.now() : lastTap.time) + PAUSE_MS - Date.now()
+      if (waitMs > 0 && (isSamePlace || place.layer !== lastTap.layer || place.layer === 'dialog'))
+        await new Promise((resolve) => setTimeout(resolve, waitMs))
+      await originalMethod.call(this, options)
+      lastTap = { ...place, time: Date.now() }
     }
   }
 }
