@@ -8,7 +8,7 @@ import { translateCodes } from '@/forms/codes'
 import { type KeyMapping, mapRecord, type ValueConverter } from '@/forms/map-record'
 import type { FormRecord } from '@/forms/types'
 import { copyMedicationRows } from './form/medication/copied-rows'
-import { doctorName } from './history-import/place'
+import { findDoctorName } from './history-import/place'
 
 const SAME_KEYS: readonly KeyMapping[] = [
   'residentName',
@@ -27,7 +27,7 @@ const SAME_KEYS: readonly KeyMapping[] = [
   'medicineOtherNot',
   'flupDoc',
   'flupDocId',
-  ['flupDocId', 'flupDoc', doctorName],
+  ['flupDocId', 'flupDoc', findDoctorName],
   'specPopClass',
 ]
 

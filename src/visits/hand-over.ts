@@ -23,14 +23,14 @@ const isUnanswered = (value: unknown): boolean =>
 
 /** Fills the empty values of the record that the resident already has today, if the visit is from today, too. */
 function fillGapsFromVisit(
-  table: FormDefinition,
+  definition: FormDefinition,
   importMapping: ImportMapping,
   recordOfToday: OpenedRecord,
   { record: visit, origins }: CarriedOverValues,
 ): OpenedRecord {
   const storedRecord = recordOfToday.record
   const isMissing = (key: string) => {
-    const { field } = findField(table, key) ?? {}
+    const { field } = findField(definition, key) ?? {}
     return !origins[key] && (field ? keysOf(field) : [key]).every((name) => isUnanswered(storedRecord[name]))
   }
   const record = {
@@ -50,7 +50,7 @@ function fillGapsFromVisit(
  * that the resident already has today.
  */
 export async function createFromHandedOver(
-  table: FormDefinition,
+  definition: FormDefinition,
   importMapping: ImportMapping,
   findRecordOfToday: (certNumId: string) => Promise<OpenedRecord | undefined>,
 ): Promise<OpenedRecord> {
@@ -62,12 +62,12 @@ export async function createFromHandedOver(
   const convertedValues =
     sourceKind && convertValues(visit, await loadImportMapping(sourceKind), importMapping)
   const visitDay = parseDay(visit.followupDate) || storedTimeToDay(row.followupDate)
-  const { record, origins } = carryOver(table, convertedValues ?? {}, visitDay, today())
+  const { record, origins } = carryOver(definition, convertedValues ?? {}, visitDay, today())
   const resident = {
     residentName: toText(visit.residentName || row.residentName),
     certNumId: toText(visit.certNumId || row.certNumId),
   }
   const recordOfToday = await findRecordOfToday(resident.certNumId)
-  if (recordOfToday) return fillGapsFromVisit(table, importMapping, recordOfToday, { record, origins })
+  if (recordOfToday) return fillGapsFromVisit(definition, importMapping, recordOfToday, { record, origins })
   return { record: { ...record, ...resident }, origins, isCopied: Object.keys(record).length > 0 }
 }

@@ -8,7 +8,7 @@ import {
   isAtMost,
   omitHiddenFieldRules,
 } from '@/visits/form/checks'
-import { INTERMITTENT_MEDICATION, REGULAR_MEDICATION } from '@/visits/form/codes'
+import { INTERMITTENT_MEDICATION_CODE, REGULAR_MEDICATION_CODE } from '@/visits/form/codes'
 
 const OWN: ValidationRules = {
   copdchange: required('发生转型不能为空'),
@@ -28,7 +28,7 @@ const OWN: ValidationRules = {
 export function getCopdVisitRules(form: Form): ValidationRules {
   const { fev1, medicCompli } = form.record
   const switched = createServerRuleLookup(form, 'copdVisitRules')
-  const isIntermittent = medicCompli === INTERMITTENT_MEDICATION
+  const isIntermittent = medicCompli === INTERMITTENT_MEDICATION_CODE
   const limits = switched('referralReason') ?? {}
   return {
     ...omitHiddenFieldRules(form, { ...COMMON_VISIT_RULES, ...OWN }),
@@ -37,7 +37,7 @@ export function getCopdVisitRules(form: Form): ValidationRules {
       referralOffice: required('转诊机构及科别不能为空'),
     }),
     ...(switched('copdFollowUpCurdrugstatList') &&
-      (medicCompli === REGULAR_MEDICATION || isIntermittent) && {
+      (medicCompli === REGULAR_MEDICATION_CODE || isIntermittent) && {
         copdFollowUpCurdrugstatList: required('服药依从性为规律或间断时,请至少输入一个用药用量'),
       }),
     ...(switched('hxyyblfy') &&

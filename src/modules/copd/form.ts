@@ -18,7 +18,7 @@ import { createEmptyTexts } from '@/records/blank'
 import { blankCopdVisit } from '@/records/copd'
 import {
   adherenceField,
-  caseFields,
+  createCaseFields,
   dietaryCard,
   nextVisitFields,
   riskField,
@@ -176,7 +176,7 @@ export const copdForm: FormDefinition<VisitKey> = {
       fields: [
         ...residentFields,
         ...visitFields,
-        ...caseFields({
+        ...createCaseFields({
           change: 'copdchange',
           type: 'copdType',
           symptoms: 'copdSymptoms',

@@ -4,12 +4,12 @@ import type { Form } from '@/forms/types'
 import {
   COMMON_VISIT_RULES,
   createServerRuleLookup,
-  drugRules,
+  getDrugRules,
   isAtLeast,
   isAtMost,
   omitHiddenFieldRules,
 } from '@/visits/form/checks'
-import { INTERMITTENT_MEDICATION } from '@/visits/form/codes'
+import { INTERMITTENT_MEDICATION_CODE } from '@/visits/form/codes'
 
 const OWN: ValidationRules = {
   diabeteschange: required('发生转型不能为空'),
@@ -42,7 +42,7 @@ const OWN: ValidationRules = {
 export function getDiabetesVisitRules(form: Form): ValidationRules {
   const { record } = form
   const switched = createServerRuleLookup(form, 'diabetesVisitRules')
-  const isIntermittent = record.medicCompli === INTERMITTENT_MEDICATION
+  const isIntermittent = record.medicCompli === INTERMITTENT_MEDICATION_CODE
   const limits = switched('reasonRef') ?? {}
   const isOutside =
     isAtLeast(record.fasBdGluMg, limits.fasBdGluMgGt) || isAtMost(record.fasBdGluMg, limits.fasBdGluMgLt)
@@ -67,6 +67,6 @@ export function getDiabetesVisitRules(form: Form): ValidationRules {
       refHosp: required('转诊机构及类别不能为空'),
     }),
     ...(switched('hypReac') && { hypReac: required('低血糖反应不能为空') }),
-    ...drugRules(form, switched, 'diabatesFollowUpCurdrugstatList'),
+    ...getDrugRules(form, switched, 'diabatesFollowUpCurdrugstatList'),
   }
 }

@@ -7,11 +7,11 @@ import { combineHandlers, withUndo } from '@/forms/way-back'
 import { blankDiabetesVisit } from '@/records/diabetes'
 import { classifyByGlucose, updateVisitClass } from '@/visits/form/classes'
 import {
-  bodyFields,
-  caseFields,
-  classFields,
+  createBodyFields,
+  createCaseFields,
+  createClassFields,
+  createHabitFields,
   dietaryCard,
-  habitFields,
   nextVisitFields,
   referralCard,
   treatmentFields,
@@ -90,7 +90,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
       fields: [
         ...residentFields,
         ...visitFields,
-        ...caseFields({
+        ...createCaseFields({
           change: 'diabeteschange',
           type: 'diabatesType',
           symptoms: 'diabatesSymptoms',
@@ -103,7 +103,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
       nature: 'measured',
       fields: [
         pressureField(['bloodPressure', 'bloodPressureTwo'], { marked: true }),
-        ...bodyFields(
+        ...createBodyFields(
           ['currentWeight', 'targtWeight'],
           ['currentBodMasIndx', 'targtBodMasIndx'],
           setBodyMassIndex,
@@ -123,7 +123,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
       title: '生活方式指导',
       nature: 'usual',
       fields: [
-        ...habitFields({
+        ...createHabitFields({
           smoking: ['dailySmokingNum', 'targtDailySmok'],
           drinking: ['currentDailyClclCon', 'targtDailyAlclCon'],
           exercise: ['exerTimes', 'currentExeMin'],
@@ -233,7 +233,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
       ],
     },
     dietaryCard,
-    { title: '此次随访分类', fields: classFields(classifyByGlucose) },
+    { title: '此次随访分类', fields: createClassFields(classifyByGlucose) },
     referralCard,
     {
       title: '下次随访日期',

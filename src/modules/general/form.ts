@@ -6,7 +6,7 @@ import { toCodes } from '@/forms/conditions'
 import { pressureField } from '@/forms/measured/blood-pressure'
 import type { Form, FormCondition, FormDefinition, OptionSource, ValueNature } from '@/forms/types'
 import { inCareCondition } from '@/visits/form/common-fields'
-import { moveNextDate, planAdditionalVisit } from '@/visits/form/dates'
+import { planAdditionalVisit, updateNextDateWithUndo } from '@/visits/form/dates'
 import { doctorField } from '@/visits/form/doctor-field'
 import { residentFields } from '@/visits/form/resident-fields'
 import type { blankGeneralVisit } from './record'
@@ -74,7 +74,7 @@ export const generalForm: FormDefinition<VisitKey> = {
           key: 'followupDate',
           nature: 'own',
           marked: true,
-          on: { change: moveNextDate },
+          on: { change: updateNextDateWithUndo },
         },
         {
           kind: 'choice',

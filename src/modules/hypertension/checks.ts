@@ -4,12 +4,12 @@ import type { Form } from '@/forms/types'
 import {
   COMMON_VISIT_RULES,
   createServerRuleLookup,
-  drugRules,
+  getDrugRules,
   isAtLeast,
   isOptionSelected,
   omitHiddenFieldRules,
 } from '@/visits/form/checks'
-import { INTERMITTENT_MEDICATION } from '@/visits/form/codes'
+import { INTERMITTENT_MEDICATION_CODE } from '@/visits/form/codes'
 
 const OWN: ValidationRules = {
   hyptensSymptoms: required('请选择症状'),
@@ -41,7 +41,7 @@ const OWN: ValidationRules = {
 export function getHeightVisitRules(form: Form): ValidationRules {
   const { record } = form
   const switched = createServerRuleLookup(form, 'heightVisitRules')
-  const isIntermittent = record.medicCompli === INTERMITTENT_MEDICATION
+  const isIntermittent = record.medicCompli === INTERMITTENT_MEDICATION_CODE
   const limits = switched('reasonRef') ?? {}
   const isHigh =
     isAtLeast(record.systolicPress, limits.systolicPress) ||
@@ -66,6 +66,6 @@ export function getHeightVisitRules(form: Form): ValidationRules {
       isOptionSelected(form, 'advDrugReac', 'sfBadList', '有') && {
         advDrugReacDescr: required('不良反应不能为空'),
       }),
-    ...drugRules(form, switched, 'hyptensFollowUpCurdrugstatList'),
+    ...getDrugRules(form, switched, 'hyptensFollowUpCurdrugstatList'),
   }
 }

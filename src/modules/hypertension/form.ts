@@ -9,10 +9,10 @@ import { clearFieldsWhile, withUndo } from '@/forms/way-back'
 import type { blankHypertensionVisit } from '@/records/hypertension'
 import { classifyByPressure, isElderly, updateVisitClass } from '@/visits/form/classes'
 import {
-  bodyFields,
-  classFields,
+  createBodyFields,
+  createClassFields,
+  createHabitFields,
   dietaryCard,
-  habitFields,
   nextVisitFields,
   referralCard,
   treatmentFields,
@@ -99,7 +99,7 @@ export const hypertensionForm: FormDefinition<VisitKey> = {
           placeholder: '当前心率',
           marked: true,
         },
-        ...bodyFields(['weight', 'targetWeight'], ['bodyMassIndex', 'targetBmi'], renewIndexes),
+        ...createBodyFields(['weight', 'targetWeight'], ['bodyMassIndex', 'targetBmi'], renewIndexes),
         {
           kind: 'text',
           label: '其他检查',
@@ -121,7 +121,7 @@ export const hypertensionForm: FormDefinition<VisitKey> = {
       title: '生活方式指导',
       nature: 'usual',
       fields: [
-        ...habitFields({
+        ...createHabitFields({
           smoking: ['dailySmokingNum', 'targetSmokeCount'],
           drinking: ['dailySmk', 'targetDrinkCount'],
           exercise: ['motionFrequency', 'exerDura'],
@@ -172,7 +172,10 @@ export const hypertensionForm: FormDefinition<VisitKey> = {
     dietaryCard,
     {
       title: '此次随访分类',
-      fields: [...classFields(classifyByPressure), { kind: 'text', label: '修改原因', key: 'updateReason' }],
+      fields: [
+        ...createClassFields(classifyByPressure),
+        { kind: 'text', label: '修改原因', key: 'updateReason' },
+      ],
     },
     referralCard,
     {

@@ -1,11 +1,11 @@
-/** What visits of all kinds ask for, and how the server's settings change it. */
+/** Validation rules that all kinds of visits share, and how the server's settings change them. */
 import { isBlank } from '@/common/values'
 import { isSettingOn, type SettingName } from '@/config/settings'
 import type { OptionListName } from '@/dictionary'
 import { required, requiredDay, type ValidationRules } from '@/forms/checks'
 import { getSettingByPath } from '@/forms/conditions'
 import type { Form } from '@/forms/types'
-import { INTERMITTENT_MEDICATION } from './codes'
+import { INTERMITTENT_MEDICATION_CODE } from './codes'
 
 export const COMMON_VISIT_RULES: ValidationRules = {
   residentName: required('姓名不能为空'),
@@ -17,39 +17,42 @@ export const COMMON_VISIT_RULES: ValidationRules = {
   nextFlupDate: requiredDay('下次随访时间不能为空'),
 }
 
-/** A setting can spare the doctor a field. */
+/** Omits the rules of fields that a setting hides. */
 export function omitHiddenFieldRules(form: Form, rules: ValidationRules): ValidationRules {
-  const dropped = form.droppedKeys()
-  return Object.fromEntries(Object.entries(rules).filter(([key]) => !dropped.includes(key)))
+  const hiddenKeys = form.droppedKeys()
+  return Object.fromEntries(Object.entries(rules).filter(([key]) => !hiddenKeys.includes(key)))
 }
 
-/** Answers by its name a further rule that the server has switched on, with its limits. */
+/**
+ * Returns a function that finds a further rule by its name. The rule contains its limits, and is undefined unless the
+ * server has switched it on.
+ */
 export const createServerRuleLookup = (form: Form, setting: SettingName) => (name: string) => {
-  const found = getSettingByPath(form.settings(), `${setting}.${name}`) as Record<string, unknown> | undefined
-  return isSettingOn(found?.value) ? found : undefined
+  const rule = getSettingByPath(form.settings(), `${setting}.${name}`) as Record<string, unknown> | undefined
+  return isSettingOn(rule?.value) ? rule : undefined
 }
 
-/** Whether the choice with this text is made, whatever its code. */
+/** Compares the option's text, because its code depends on the server. */
 export const isOptionSelected = (form: Form, key: string, list: OptionListName, text: string): boolean =>
   form.options(list).some((option) => option.text === text && option.value === form.record[key])
 
-/** What the server can demand about drugs: a list of them under this key, and why they are taken irregularly. */
-export const drugRules = (
+/** Returns the rules that the server can switch on: at least one drug, and a reason for irregular use. */
+export const getDrugRules = (
   form: Form,
-  switched: ReturnType<typeof createServerRuleLookup>,
-  list: string,
+  findServerRule: ReturnType<typeof createServerRuleLookup>,
+  drugListKey: string,
 ): ValidationRules => ({
-  ...(switched(list) &&
+  ...(findServerRule(drugListKey) &&
     isOptionSelected(form, 'treatment', 'treatList', '服药') && {
-      [list]: required('治疗方式选用药时,请至少输入一个用药用量'),
+      [drugListKey]: required('治疗方式选用药时,请至少输入一个用药用量'),
     }),
-  ...(switched('medicineNot') &&
-    form.record.medicCompli === INTERMITTENT_MEDICATION && {
+  ...(findServerRule('medicineNot') &&
+    form.record.medicCompli === INTERMITTENT_MEDICATION_CODE && {
       medicineNot: required('服药依从性为间断时，请选择不规律原因'),
     }),
 })
 
-/** A value or a limit that is missing is never reached. */
+/** If the value or the limit is missing, both comparisons are false. */
 const toNumber = (value: unknown) => (isBlank(value) ? Number.NaN : Number(value))
 
 export const isAtLeast = (value: unknown, limit: unknown) => toNumber(value) >= toNumber(limit)

@@ -1,51 +1,51 @@
-/** Codes of choices on which rules depend. */
+/** Codes of options that rules depend on. */
 import type { FormCondition, FormRecord } from '@/forms/types'
 
-/** The class of a visit by its values. */
-export const SATISFACTORY = '1'
-export const NOT_SATISFACTORY = '2'
+/** Visit classes that follow from measured values. */
+export const SATISFACTORY_CLASS = '1'
+export const UNSATISFACTORY_CLASS = '2'
 
-/** Whether the class follows from the values. A reaction or a complication is the doctor's finding, whatever they are. */
+/**
+ * Whether measured values determine the class. The other classes are an adverse reaction and a complication, which only
+ * the doctor records.
+ */
 export const isClassDerived = ({ followupClass }: FormRecord): boolean =>
-  ['', SATISFACTORY, NOT_SATISFACTORY].includes(String(followupClass ?? ''))
+  ['', SATISFACTORY_CLASS, UNSATISFACTORY_CLASS].includes(String(followupClass ?? ''))
 
-/** Where a resident was met. */
-export const AT_THE_CLINIC = '1'
-export const BY_PHONE = '3'
+/** Codes of `followupMeth`. */
+export const VISIT_AT_CLINIC_CODE = '1'
+export const VISIT_BY_PHONE_CODE = '3'
 
-/** How drugs are taken. */
-export const REGULAR_MEDICATION = '1'
-export const INTERMITTENT_MEDICATION = '2'
+/** Codes of `medicCompli`. */
+export const REGULAR_MEDICATION_CODE = '1'
+export const INTERMITTENT_MEDICATION_CODE = '2'
 
-/** "其他", where the server's lists have it. */
+/** The option "其他" in the server's lists. */
 export const OTHER_CODE = '99'
 
-const LOST_FOR_NOW = '2'
+const TEMPORARILY_LOST_CODE = '2'
 export const CARE_ENDED_CODE = '3'
 
-/** Active visits ask whether somebody was lost, all others for an outcome. */
-const LOST = '1'
+/** Active COPD visits have the field `isLost` instead of an outcome. */
+const ACTIVE_VISIT_LOST_CODE = '1'
 
-/** Whether the resident was met. Of a visit to somebody who wasn't, little is asked. */
+/** Whether the resident was met. Missed visits have few required fields. */
 export const wasResidentMet = ({ visitEffect, isLost }: FormRecord): boolean =>
-  isLost !== LOST && ![LOST_FOR_NOW, CARE_ENDED_CODE].includes(String(visitEffect))
+  isLost !== ACTIVE_VISIT_LOST_CODE && ![TEMPORARILY_LOST_CODE, CARE_ENDED_CODE].includes(String(visitEffect))
 
 export const isTemporarilyLost = ({ visitEffect }: FormRecord): boolean =>
-  String(visitEffect) === LOST_FOR_NOW
+  String(visitEffect) === TEMPORARILY_LOST_CODE
 
 export const hasCareEnded = ({ visitEffect }: FormRecord): boolean => String(visitEffect) === CARE_ENDED_CODE
 
-/** An outcome that says so. */
+/** Unlike `wasResidentMet`, this is false for an empty outcome. */
 export const residentMetCondition: FormCondition<'visitEffect'> = {
-  not: { key: 'visitEffect', is: ['', LOST_FOR_NOW, CARE_ENDED_CODE] },
+  not: { key: 'visitEffect', is: ['', TEMPORARILY_LOST_CODE, CARE_ENDED_CODE] },
 }
 
-/** What says why the resident was not met. Who is met now would pass for lost, and nothing would be asked of the visit. */
+/** Returns the keys that say why the resident was missed. They have to be cleared once the resident is met. */
 export const getMissedVisitKeys = (visit: FormRecord): string[] =>
   wasResidentMet(visit) ? [] : ['visitEffect', 'noVisitReason', 'noVisitReasonOther', 'noVisitReasonOtherNot']
 
-/**
- * Who was referred once isn't referred again by the next visit. Forms for COPD, which ask for it in their own words, would
- * hide that.
- */
+/** A new visit doesn't repeat the referral of the last one. The COPD form has other keys, and would hide these. */
 export const REFERRAL_KEYS = ['isRef', 'refDate', 'reasonRef', 'refHosp', 'refInstDepar', 'refResults']

@@ -1,13 +1,13 @@
-/** What the forms of all chronic diseases ask in the same way. */
+/** Form fields that the visits for all chronic diseases share. */
 import { toText } from '@/common/values'
 import type { Card, Field, FieldHandler, FormCondition, SingleChoiceField } from '@/forms/types'
 import { clearFieldsWhile, combineHandlers, withUndo } from '@/forms/way-back'
 import type { classifyByGlucose } from './classes'
 import {
   CARE_ENDED_CODE,
-  INTERMITTENT_MEDICATION,
+  INTERMITTENT_MEDICATION_CODE,
   OTHER_CODE,
-  REGULAR_MEDICATION,
+  REGULAR_MEDICATION_CODE,
   residentMetCondition,
 } from './codes'
 import { onVisitDateChange, planAdditionalVisit, planMissingDate } from './dates'
@@ -15,8 +15,8 @@ import { doctorField } from './doctor-field'
 
 type VisitKeys = 'followupDate' | 'followupMeth' | 'visitEffect' | 'noVisitReason' | 'noVisitReasonOtherNot'
 
-/** Who is met after all has no reason to be missed any more. */
-const chooseOutcome = combineHandlers([
+/** Clears the reasons for a missed visit once the resident is met, and fills in a missing next date. */
+const onOutcomeChange = combineHandlers([
   clearFieldsWhile(residentMetCondition, 'noVisitReason', 'noVisitReasonOtherNot'),
   withUndo(['nextFlupDate'], ['visitEffect'], planMissingDate),
 ])
@@ -46,7 +46,7 @@ export const visitFields: readonly Field<VisitKeys>[] = [
     options: 'sfValueList',
     clearable: true,
     marked: true,
-    on: { change: chooseOutcome, blur: planMissingDate },
+    on: { change: onOutcomeChange, blur: planMissingDate },
   },
   {
     kind: 'choice',
@@ -71,8 +71,8 @@ interface CaseKeys<K extends string> {
   otherSymptoms: K
 }
 
-/** What a visit for a disease says of the patient's case. */
-export const caseFields = <K extends string>(keys: CaseKeys<K>): Field<K>[] => [
+/** Creates the fields for the type of the case and the symptoms. */
+export const createCaseFields = <K extends string>(keys: CaseKeys<K>): Field<K>[] => [
   {
     kind: 'choice',
     label: '发生转型',
@@ -102,21 +102,20 @@ export const caseFields = <K extends string>(keys: CaseKeys<K>): Field<K>[] => [
   },
 ]
 
-/** The keys of an actual value and its target. Each kind of visit has its own. */
-type Pair<K extends string> = readonly [actual: K, target: K]
+type ActualAndTargetKeys<K extends string> = readonly [actual: K, target: K]
 
-/** A changed weight or height renews the body mass indexes. */
-export function bodyFields<K extends string>(
-  weight: Pair<K>,
-  index: Pair<K>,
-  renewIndex: FieldHandler,
+/** Creates the fields for height, weight and body mass index. */
+export function createBodyFields<K extends string>(
+  weightKeys: ActualAndTargetKeys<K>,
+  bmiKeys: ActualAndTargetKeys<K>,
+  updateBmi: FieldHandler,
 ): Field<K | 'height'>[] {
-  const on = { blur: renewIndex }
+  const on = { blur: updateBmi }
   return [
     {
       kind: 'pair',
       label: '体重(KG)',
-      keys: weight,
+      keys: weightKeys,
       placeholders: ['实际体重', '目标体重'],
       natures: ['measured', 'usual'],
       marked: true,
@@ -126,7 +125,7 @@ export function bodyFields<K extends string>(
     {
       kind: 'pair',
       label: '体质指数(BMI(kg/㎡))',
-      keys: index,
+      keys: bmiKeys,
       placeholders: ['实际指数', '目标指数'],
       natures: ['measured', 'usual'],
       marked: true,
@@ -135,13 +134,13 @@ export function bodyFields<K extends string>(
 }
 
 interface HabitKeys<K extends string> {
-  smoking: Pair<K>
-  drinking: Pair<K>
+  smoking: ActualAndTargetKeys<K>
+  drinking: ActualAndTargetKeys<K>
   exercise: readonly [times: K, minutes: K]
   exerciseTarget: readonly [times: K, minutes: K]
 }
 
-export const habitFields = <K extends string>(keys: HabitKeys<K>): Field<K>[] => [
+export const createHabitFields = <K extends string>(keys: HabitKeys<K>): Field<K>[] => [
   {
     kind: 'pair',
     label: '日吸烟量(支)',
@@ -176,7 +175,10 @@ export const habitFields = <K extends string>(keys: HabitKeys<K>): Field<K>[] =>
   },
 ]
 
-const takesRegularly: FormCondition<'medicCompli'> = { key: 'medicCompli', is: REGULAR_MEDICATION }
+const regularMedicationCondition: FormCondition<'medicCompli'> = {
+  key: 'medicCompli',
+  is: REGULAR_MEDICATION_CODE,
+}
 
 export const adherenceField: SingleChoiceField<'medicCompli'> = {
   kind: 'choice',
@@ -184,8 +186,8 @@ export const adherenceField: SingleChoiceField<'medicCompli'> = {
   key: 'medicCompli',
   options: 'fuyaoList',
   marked: true,
-  // Regular use needs no reason.
-  on: { change: clearFieldsWhile(takesRegularly, 'medicineNot', 'medicineOtherNot') },
+  // Clears the reasons for irregular use.
+  on: { change: clearFieldsWhile(regularMedicationCondition, 'medicineNot', 'medicineOtherNot') },
 }
 
 type TreatmentKeys = 'treatment' | 'treatmentOther' | 'medicCompli' | 'medicineNot' | 'medicineOtherNot'
@@ -206,15 +208,15 @@ export const treatmentFields: readonly Field<TreatmentKeys>[] = [
     label: '不规律服药原因',
     key: 'medicineNot',
     options: 'sfIrregularityList',
-    marked: { key: 'medicCompli', is: INTERMITTENT_MEDICATION },
-    enable: { not: takesRegularly },
+    marked: { key: 'medicCompli', is: INTERMITTENT_MEDICATION_CODE },
+    enable: { not: regularMedicationCondition },
   },
   {
     kind: 'text',
     label: '其他不规律服药原因',
     key: 'medicineOtherNot',
     show: { key: 'medicineNot', is: OTHER_CODE },
-    enable: { not: takesRegularly },
+    enable: { not: regularMedicationCondition },
   },
 ]
 
@@ -224,8 +226,8 @@ export const dietaryCard: Card<'dietaryList'> = {
   fields: [{ kind: 'slot', label: '膳食建议', name: 'dietary', key: 'dietaryList', wide: true }],
 }
 
-/** The server can keep the class and the next date from being chosen by hand. */
-const isFree: FormCondition<never> = { not: { setting: 'banFollowupClassAndNextFlupDate' } }
+/** The server can forbid the doctor to change the class and the next date. */
+const manualInputCondition: FormCondition<never> = { not: { setting: 'banFollowupClassAndNextFlupDate' } }
 
 export const riskField: SingleChoiceField<'riskLevel'> = {
   kind: 'choice',
@@ -236,21 +238,24 @@ export const riskField: SingleChoiceField<'riskLevel'> = {
 }
 
 /**
- * `classOf` is the class by the server's limits. Only where one judges this very visit is the class left to them, and a
- * slip from before it was measured can still be put right.
+ * `classify` returns the class by the server's limits. If the server locks the field, the doctor can still change a
+ * class that differs from it.
  */
-export const classFields = (
-  classOf: typeof classifyByGlucose,
+export const createClassFields = (
+  classify: typeof classifyByGlucose,
 ): readonly Field<'followupClass' | 'riskLevel'>[] => [
   {
     kind: 'choice',
     label: '此次随访分类',
     key: 'followupClass',
-    // As old as the values that it judges.
+    // The class is as old as the measured values that determine it.
     nature: 'measured',
     options: 'sfTTypeList',
     enable: {
-      any: [isFree, { tells: (visit, settings) => classOf(visit, settings) !== toText(visit.followupClass) }],
+      any: [
+        manualInputCondition,
+        { tells: (visit, settings) => classify(visit, settings) !== toText(visit.followupClass) },
+      ],
     },
     marked: true,
   },
@@ -266,7 +271,7 @@ export const referralCard: Card<'reasonRef' | 'refHosp'> = {
   ],
 }
 
-/** Nobody is due after the last visit. */
+/** No next visit is due after care has ended. */
 export const inCareCondition: FormCondition<'visitEffect'> = {
   not: { key: 'visitEffect', is: CARE_ENDED_CODE },
 }
@@ -281,8 +286,8 @@ export const nextVisitFields: readonly Field<NextVisitKeys>[] = [
     key: 'nextFlupDate',
     nature: 'own',
     show: inCareCondition,
-    enable: isFree,
-    action: { label: '追加随访', run: planAdditionalVisit, show: isFree },
+    enable: manualInputCondition,
+    action: { label: '追加随访', run: planAdditionalVisit, show: manualInputCondition },
   },
   { kind: 'photo', label: '拍照', key: 'photo', show: { setting: 'followPhoto' } },
 ]

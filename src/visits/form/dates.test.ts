@@ -11,51 +11,60 @@ it.each([
   [0, '2024-03-12'],
   ['0', '2024-02-28'],
   ['14', '2024-03-13'],
-])('puts the next follow-up as late as the setting %j says', (followUpNextDateInterval, next) => {
+])('calculates the date of an additional visit for the interval %j', (followUpNextDateInterval, next) => {
   expect(getAppendFollowUpDate('2024-02-28', { followUpNextDateInterval })).toBe(next)
   expect(getAppendFollowUpDate('', { followUpNextDateInterval })).toBe('')
 })
 
 it.each<[what: string, state: FormRecord, days: string[], examined: string]>([
-  ['goes back with a new visit', {}, ['2024-03-01'], '2024-03-01'],
-  ['follows when the doctor corrects that', {}, ['2024-03-01', '2024-03-04'], '2024-03-04'],
-  ['stays with a stored visit', { editing: true }, ['2024-03-01'], '2024-03-08'],
-])('the day of the examinations %s', (_, state, days, examined) => {
-  const table = { cards: [{ title: '', fields: visitFields }] }
+  ['moves the examination date with the date of a new visit', {}, ['2024-03-01'], '2024-03-01'],
+  [
+    'moves the examination date again when the doctor corrects the visit’s date',
+    {},
+    ['2024-03-01', '2024-03-04'],
+    '2024-03-04',
+  ],
+  ['keeps the examination date of a stored visit', { editing: true }, ['2024-03-01'], '2024-03-08'],
+])('%s', (_, state, days, examined) => {
+  const definition = { cards: [{ title: '', fields: visitFields }] }
   const record = { followupDate: '2024-03-08', checkDate: '2024-03-08' }
-  const form = useForm({ definition: table, record, state, settings: () => ({}) })
+  const form = useForm({ definition: definition, record, state, settings: () => ({}) })
   for (const day of days) form.set(visitFields[0]!, 'followupDate', day, 'change')
   expect(form.record.checkDate).toBe(examined)
 })
 
-it('has nobody due after the last visit, and leaves everybody else the date that was agreed upon', () => {
-  const table = { cards: [{ title: '', fields: [...visitFields, ...nextVisitFields] }] }
+it('plans no visit after care has ended, and otherwise keeps the agreed date', () => {
+  const definition = { cards: [{ title: '', fields: [...visitFields, ...nextVisitFields] }] }
   const record = {
     followupDate: '2024-03-07',
     visitEffect: '1',
     nextFlupDate: '2024-06-07',
     followupClass: '2',
   }
-  const form = useForm({ definition: table, record, settings: () => ({ isAutoAddVisit: true }) })
-  /** What is stored as the next date then. */
-  const set = (key: string, value: string) => {
-    form.set(findField(table, key)!.field, key, value, 'change')
+  const form = useForm({ definition: definition, record, settings: () => ({ isAutoAddVisit: true }) })
+  /** Returns the next date as a save would store it. */
+  const setValue = (key: string, value: string) => {
+    form.set(findField(definition, key)!.field, key, value, 'change')
     return omitInapplicableValues(form, record).nextFlupDate
   }
-  const choose = (outcome: string) => set('visitEffect', outcome)
-  expect(set('nextFlupDate', '2024-04-10')).toBe('2024-04-10')
-  expect([choose('3'), choose('1'), choose('2')]).toEqual(['', '2024-04-10', '2024-04-10'])
-  expect([choose('3'), set('followupDate', '2024-03-08'), choose('1')]).toEqual(['', '', '2024-03-21'])
+  const setOutcome = (outcome: string) => setValue('visitEffect', outcome)
+  expect(setValue('nextFlupDate', '2024-04-10')).toBe('2024-04-10')
+  expect([setOutcome('3'), setOutcome('1'), setOutcome('2')]).toEqual(['', '2024-04-10', '2024-04-10'])
+  expect([setOutcome('3'), setValue('followupDate', '2024-03-08'), setOutcome('1')]).toEqual([
+    '',
+    '',
+    '2024-03-21',
+  ])
 
-  // As taken over from another visit.
+  // The outcome can also be imported from another visit.
   form.fill({ visitEffect: '3' })
   updateDerivedValues(form, ['visitEffect'])
   expect(omitInapplicableValues(form, record).nextFlupDate).toBe('')
 })
 
-it('leaves a value that came along from an earlier visit its day', () => {
-  const table = { cards: [{ title: '', fields: visitFields }] }
-  const form = useForm({ definition: table, record: {}, settings: () => ({}) })
+it('keeps the date of a finding that was carried over from an earlier visit', () => {
+  const definition = { cards: [{ title: '', fields: visitFields }] }
+  const form = useForm({ definition: definition, record: {}, settings: () => ({}) })
   const origins = { checkDate: { text: '2月20日', day: '2024-02-20' } }
   form.load({ followupDate: '2024-03-08', checkDate: '2024-02-20' }, origins)
   form.set(visitFields[0]!, 'followupDate', '2024-02-10', 'change')
@@ -63,14 +72,26 @@ it('leaves a value that came along from an earlier visit its day', () => {
 })
 
 it.each<[what: string, state: FormRecord, day: string, typed: string[], examined: string]>([
-  ['another one is typed', {}, '2024-03-08', ['胸片正常'], '2024-03-08'],
-  ['a slip is corrected', {}, '2024-03-08', ['心电图。', '心电图'], '2024-01-05'],
-  ['the same is found again', {}, '2024-03-08', ['', '心电图'], '2024-03-08'],
-  ['another one comes after the save', { editing: true }, '2024-03-08', ['心电图：房颤'], '2024-03-08'],
-  ['it is completed later', { editing: true }, '2024-02-08', ['心电图正常'], '2024-01-05'],
-  ['another one takes its place later', { editing: true }, '2024-02-08', ['胸', '胸片'], '2024-02-08'],
-  ['another one is pasted over it', { editing: true }, '2024-02-08', ['胸片正常'], '2024-02-08'],
-])('knows the day of a finding when %s', (_, state, followupDate, typed, examined) => {
+  ['it is replaced', {}, '2024-03-08', ['胸片正常'], '2024-03-08'],
+  ['a typo is corrected', {}, '2024-03-08', ['心电图。', '心电图'], '2024-01-05'],
+  ['it is deleted and typed again', {}, '2024-03-08', ['', '心电图'], '2024-03-08'],
+  [
+    'it is completed after the save on the same day',
+    { editing: true },
+    '2024-03-08',
+    ['心电图：房颤'],
+    '2024-03-08',
+  ],
+  ['it is completed on a later day', { editing: true }, '2024-02-08', ['心电图正常'], '2024-01-05'],
+  ['it is replaced on a later day', { editing: true }, '2024-02-08', ['胸', '胸片'], '2024-02-08'],
+  [
+    'another text is pasted over it on a later day',
+    { editing: true },
+    '2024-02-08',
+    ['胸片正常'],
+    '2024-02-08',
+  ],
+])('dates a finding correctly if %s', (_, state, followupDate, typed, examined) => {
   vi.useFakeTimers({ now: new Date('2024-03-08T12:00'), toFake: ['Date'] })
   const field: Field = {
     kind: 'text',

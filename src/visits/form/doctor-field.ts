@@ -1,7 +1,7 @@
 import { getDoctorOptions } from '@/dictionary/dict-data'
 import type { SelectField } from '@/forms/types'
 
-/** Who carries the visit out. The record keeps the name, too, for doctors who are no longer on the list. */
+/** The record also stores the doctor's name, for doctors who are no longer on the list. */
 export const doctorField: SelectField<'flupDocId' | 'flupDoc'> = {
   kind: 'select',
   label: '随访医生',

@@ -1,4 +1,4 @@
-/** Whom a visit is about: the first two fields of its form, whatever its kind. */
+/** The form fields that select the resident of a visit. */
 import { $toast } from '@/common/toast'
 import type { Form, FormRecord, ResidentField } from '@/forms/types'
 import { findPage } from '@/navigation/registry'
@@ -10,8 +10,11 @@ import { toCheckedIdNumber } from '@/widgets/whose-number'
 
 const ARCHIVE_PAGE = recordKinds.profile.page
 
-/** What a visit's record notes about the person without showing it. The next save takes the grid from the archive. */
-export const PERSON_KEYS = [
+/**
+ * Details of the resident that the record stores and the form doesn't show. The next save updates the grid from the
+ * archive.
+ */
+export const RESIDENT_DETAIL_KEYS = [
   'infoNum',
   'residentId',
   'barcodeNum',
@@ -26,45 +29,48 @@ export const PERSON_KEYS = [
   'currentAdd',
 ]
 
-const WHO = ['residentName', 'certNumId', ...PERSON_KEYS]
+const RESIDENT_KEYS = ['residentName', 'certNumId', ...RESIDENT_DETAIL_KEYS]
 
-export const isPersonKey = (key: string): boolean => WHO.includes(key)
+export const isResidentKey = (key: string): boolean => RESIDENT_KEYS.includes(key)
 
-/** The visit can be saved at any moment, and must not join anything of the person before to the new one. */
-const forget = ({ record }: Form): FormRecord =>
-  Object.fromEntries(PERSON_KEYS.flatMap((key) => (key in record ? [[key, '']] : [])))
+/** Returns empty details. The visit can be saved at any moment, and must not combine two residents. */
+const createBlankDetails = ({ record }: Form): FormRecord =>
+  Object.fromEntries(RESIDENT_DETAIL_KEYS.flatMap((key) => (key in record ? [[key, '']] : [])))
 
-/** Tells the page that it is certain now whom the doctor means. */
-function name(form: Form, person: FormRecord): void {
+/** Setting `named` tells the page that the doctor has finished selecting the resident. */
+function setResident(form: Form, person: FormRecord): void {
   form.fill(person)
   form.state.named = { certNumId: person.certNumId }
 }
 
-const take = (form: Form, { residentName, certNumId, infoNum, specPopClass, sex }: Resident): void =>
-  name(form, { ...forget(form), residentName, certNumId, infoNum, specPopClass, sex })
+const fillInResident = (
+  form: Form,
+  { residentName, certNumId, infoNum, specPopClass, sex }: Resident,
+): void =>
+  setResident(form, { ...createBlankDetails(form), residentName, certNumId, infoNum, specPopClass, sex })
 
-/** Answers false when the doctor leaves for the new archive. */
-async function offerArchive(residentName: string): Promise<boolean> {
+/** Returns false if the doctor leaves the visit to create the archive. */
+async function offerNewArchive(residentName: string): Promise<boolean> {
   if (!findPage(ARCHIVE_PAGE)) {
     $toast('查找不到该居民信息')
     return true
   }
-  const accepted = await platform.feedback.ask({
+  const isAccepted = await platform.feedback.ask({
     title: '提示',
     content: '是否新建个人档案信息?',
     confirm: '是',
     cancel: '否',
   })
-  if (!accepted) return true
-  // The visit waits below: without the archive it can't be saved.
+  if (!isAccepted) return true
+  // The visit stays open below, because it can't be saved without the archive.
   await $goLevel2(ARCHIVE_PAGE, '', 'navigateTo', { type: 'create', residentName })
   return false
 }
 
-/** The doctor comes back with the archive that the named resident lacked. */
+/** Runs when the doctor returns after creating the archive. */
 export async function fillInNewResident(form: Form, certNumId: string): Promise<void> {
   const resident = await identifyResident(certNumId)
-  if (typeof resident === 'object') take(form, resident)
+  if (typeof resident === 'object') fillInResident(form, resident)
 }
 
 export const residentFields: readonly ResidentField<'residentName' | 'certNumId'>[] = [
@@ -74,10 +80,10 @@ export const residentFields: readonly ResidentField<'residentName' | 'certNumId'
     key: 'residentName',
     by: 'residentName',
     marked: true,
-    on: { input: (form) => form.fill({ ...forget(form), certNumId: '' }) },
+    on: { input: (form) => form.fill({ ...createBlankDetails(form), certNumId: '' }) },
     settle(form, found) {
-      if (typeof found === 'object') return take(form, found)
-      return found.trim() && !form.record.certNumId ? offerArchive(found) : undefined
+      if (typeof found === 'object') return fillInResident(form, found)
+      return found.trim() && !form.record.certNumId ? offerNewArchive(found) : undefined
     },
   },
   {
@@ -87,10 +93,10 @@ export const residentFields: readonly ResidentField<'residentName' | 'certNumId'
     by: 'certNumId',
     marked: true,
     placeholder: '请输入身份证号',
-    on: { input: (form) => form.fill(forget(form)) },
+    on: { input: (form) => form.fill(createBlankDetails(form)) },
     settle(form, found) {
-      if (typeof found === 'object') return take(form, found)
-      return name(form, { certNumId: toCheckedIdNumber(found) })
+      if (typeof found === 'object') return fillInResident(form, found)
+      return setResident(form, { certNumId: toCheckedIdNumber(found) })
     },
   },
 ]

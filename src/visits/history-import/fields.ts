@@ -1,4 +1,4 @@
-/** What kinds of visits have in common; each keeps it under keys of its own. */
+/** Values that all kinds of visits share. Each kind has its own keys for them. */
 export type ImportField =
   | 'followupDate'
   | 'followupMeth'

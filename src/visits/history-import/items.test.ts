@@ -18,13 +18,13 @@ import { installTestPlatform } from '@/platform/testing'
 import { buildImportData, resolveImportFields } from './items'
 
 const kinds = {
-  hypertension: { places: hypertensionImport, table: hypertensionForm },
-  diabetes: { places: diabetesImport, table: diabetesForm },
-  general: { places: generalImport, table: generalForm },
-  copd: { places: copdImport, table: copdForm },
-  copdActive: { places: copdActiveImport, table: copdActiveForm },
+  hypertension: { mapping: hypertensionImport, definition: hypertensionForm },
+  diabetes: { mapping: diabetesImport, definition: diabetesForm },
+  general: { mapping: generalImport, definition: generalForm },
+  copd: { mapping: copdImport, definition: copdForm },
+  copdActive: { mapping: copdActiveImport, definition: copdActiveForm },
 }
-type Name = keyof typeof kinds
+type KindName = keyof typeof kinds
 
 beforeEach(() => {
   installTestPlatform()
@@ -35,19 +35,19 @@ beforeEach(() => {
 const appOptionConfig = [{ key: 'medicatedDietHealth', value: true }]
 const settings = () => ({ followPhoto: true, appOptionConfig })
 
-function resolve(
-  [source, target]: readonly [Name, Name],
+function resolveItems(
+  [source, target]: readonly [KindName, KindName],
   sourceData: FormRecord,
   record: FormRecord = {},
   origins: Origins = {},
   state: FormState = {},
 ) {
-  const { places, table } = kinds[target]
-  const form = useForm({ definition: table, record: {}, settings, state })
+  const { mapping, definition } = kinds[target]
+  const form = useForm({ definition, record: {}, settings, state })
   form.load(record, origins)
   return resolveImportFields({
-    source: kinds[source].places,
-    target: places,
+    source: kinds[source].mapping,
+    target: mapping,
     sourceData,
     day: String(sourceData.followupDate),
     form,
@@ -55,61 +55,66 @@ function resolve(
   })
 }
 
-const everything = (...args: Parameters<typeof resolve>) => {
-  const items = resolve(...args)
+const importEverything = (...args: Parameters<typeof resolveItems>) => {
+  const items = resolveItems(...args)
   return buildImportData(
     items,
     items.map(({ keys }) => keys[0]!),
   ).data
 }
 
-it.each<[string, readonly [Name, Name], FormRecord, FormRecord]>([
+it.each<[string, readonly [KindName, KindName], FormRecord, FormRecord]>([
   [
-    'symptoms in the codes of the other disease, as far as it has them',
+    'symptoms in the codes of the other disease',
     ['hypertension', 'diabetes'],
     { hyptensSymptoms: '3,10', other: '牙痛' },
     { diabatesSymptoms: '99', diabatesSymptomsOther: '牙痛' },
   ],
   [
-    'no symptom of which the other disease knows nothing',
+    'no symptom that the other disease has no code for',
     ['hypertension', 'diabetes'],
     { hyptensSymptoms: '4' },
     {},
   ],
   ['adverse reactions', ['diabetes', 'hypertension'], { adverseReactions: '2' }, { advDrugReac: 'y' }],
-  ['no count for a choice', ['hypertension', 'general'], { motionFrequency: '3', rate: 0 }, { heartRate: 0 }],
   [
-    'a pair of which one value is missing',
+    'no number as the code of an option',
+    ['hypertension', 'general'],
+    { motionFrequency: '3', rate: 0 },
+    { heartRate: 0 },
+  ],
+  [
+    'one value of an incomplete pair',
     ['hypertension', 'general'],
     { systolicPress: '', diastolicPress: '80' },
     { diastolicPressure: '80' },
   ],
   [
-    'the key that the form shows too',
+    'values under all keys of the other kind',
     ['hypertension', 'diabetes'],
     { dailySmokingNum: '5', motionFrequency: '3' },
     { dailySmokingNum: '5', currentDailySmok: '5', exerTimes: '3', motionFrequency: '3' },
   ],
   [
-    'a measurement that applies',
+    'a measurement, and marks it as applicable',
     ['hypertension', 'copd'],
     { rate: '72' },
     { heartRate: '2', heartRateText: '72' },
   ],
   [
-    'the name of the doctor',
+    'the doctor’s name for a number',
     ['copdActive', 'hypertension'],
     { flupDocId: '88' },
     { flupDoc: '王医生', flupDocId: '88' },
   ],
   [
-    'drugs, as rows of the new visit',
+    'drugs, without their server identifiers',
     ['hypertension', 'copdActive'],
     { hyptensFollowUpCurdrugstatList: [{ id: '1', medicineId: '2', drugName: '氨氯地平', drugFreq: '1' }] },
     { copdDrugList: [{ drugNames: '氨氯地平', everyDayTime: '1' }] },
   ],
   [
-    'from the same kind whatever a doctor filled in',
+    'all answers from a visit of the same kind',
     ['diabetes', 'diabetes'],
     {
       id: '7',
@@ -122,11 +127,11 @@ it.each<[string, readonly [Name, Name], FormRecord, FormRecord]>([
     },
     { diabatesSymptoms: '77', hypReac: '1' },
   ],
-])('takes over %s', (_, modules, source, data) => {
-  expect(everything(modules, source)).toEqual(data)
+])('imports %s', (_, modules, source, data) => {
+  expect(importEverything(modules, source)).toEqual(data)
 })
 
-it('offers what the form shows, ticks nothing that was measured, and keeps what is of today', () => {
+it('lists what the form shows, preselects no old measurements, and protects today’s values', () => {
   const source = {
     ...{
       followupDate: '2024-03-05',
@@ -138,13 +143,15 @@ it('offers what the form shows, ticks nothing that was measured, and keeps what 
     ...{ spText: '91', sp: '2', fev1: 1.4, bloodPressure: '150', bloodPressureTwo: '90' },
     ...{ cat: 12, cat1: '2', lungFunctionRequired: true, totalScore: 3 },
   }
-  const today = { followupDate: '2024-06-05', copdSymptoms: '1', spText: '97', sp: '2' }
-  const items = resolve(['copd', 'copd'], source, today, { copdSymptoms: { text: '', day: '2024-03-05' } })
-  const said = items.map(({ label, group, preview, ...item }) => {
+  const currentRecord = { followupDate: '2024-06-05', copdSymptoms: '1', spText: '97', sp: '2' }
+  const items = resolveItems(['copd', 'copd'], source, currentRecord, {
+    copdSymptoms: { text: '', day: '2024-03-05' },
+  })
+  const itemSummaries = items.map(({ label, group, preview, ...item }) => {
     const marks = (['overwrite', 'isKept', 'ticked'] as const).filter((mark) => item[mark])
     return [group, label, preview, marks.join()]
   })
-  expect(said).toEqual([
+  expect(itemSummaries).toEqual([
     ['基本信息', '随访日期', '2024-03-05', 'isKept'],
     ['基本信息', '症状', '多饮、多尿', 'overwrite,ticked'],
     ['CAT评估测试', 'CAT评估测试', '12', ''],
@@ -156,16 +163,16 @@ it('offers what the form shows, ticks nothing that was measured, and keeps what 
     ['辅助检查', 'FEV1(L)', '1.4', ''],
     ['随访医生及下次随访日期', '拍照', '图片', ''],
   ])
-  const everything = items.map(({ keys }) => keys[0]!)
-  expect(buildImportData(items, everything).data).toMatchObject({ cat: 12, cat1: '2', fev1: 1.4 })
-  expect(buildImportData(items, everything).data).not.toHaveProperty('spText')
+  const allKeys = items.map(({ keys }) => keys[0]!)
+  expect(buildImportData(items, allKeys).data).toMatchObject({ cat: 12, cat1: '2', fev1: 1.4 })
+  expect(buildImportData(items, allKeys).data).not.toHaveProperty('spText')
 })
 
 it.each([
-  ['another disease', 'diabetes', false, false],
-  ['an earlier visit', 'hypertension', false, true],
-  ['an earlier visit, after some were stopped', 'hypertension', true, false],
-] as const)('replaces drugs unasked by those of %s', (_, source, editing, ticked) => {
+  ['doesn’t preselect the drugs for another disease', 'diabetes', false, false],
+  ['preselects the drugs of an earlier visit', 'hypertension', false, true],
+  ['preselects no drugs in a stored visit, where some may have been stopped', 'hypertension', true, false],
+] as const)('%s', (_, source, editing, ticked) => {
   const drugs = {
     diabetes: 'diabatesFollowUpCurdrugstatList',
     hypertension: 'hyptensFollowUpCurdrugstatList',
@@ -173,46 +180,58 @@ it.each([
   const earlier = { [drugs[source]]: [{ drugName: '格列美脲' }] }
   const copied = { [drugs.hypertension]: [{ drugName: '氨氯地平' }] }
   const origins = { [drugs.hypertension]: { text: '', day: '2024-03-05' } }
-  const items = resolve([source, 'hypertension'], earlier, copied, origins, { editing })
+  const items = resolveItems([source, 'hypertension'], earlier, copied, origins, { editing })
   expect(items).toMatchObject([{ label: '用药用量', overwrite: true, ticked }])
 })
 
-it('ticks what was measured on the same day, but for the class of the other disease', () => {
+it('preselects measurements of the same day, except the class of another disease', () => {
   const source = { systolicPress: '148', diastolicPress: '86', followupClass: '2' }
-  const ticked = (followupDate: string) =>
-    resolve(
+  const getTickedPreviews = (followupDate: string) =>
+    resolveItems(
       ['hypertension', 'diabetes'],
       { ...source, followupDate },
       { followupDate: '2024-06-05', bloodPressure: '118', bloodPressureTwo: '71' },
       { bloodPressure: { text: '', day: '2024-03-05' }, bloodPressureTwo: { text: '', day: '2024-03-05' } },
     ).flatMap(({ preview, ticked }) => (ticked ? preview : []))
-  expect([ticked('2024-06-05'), ticked('2024-06-04')]).toEqual([['148/86'], []])
+  expect([getTickedPreviews('2024-06-05'), getTickedPreviews('2024-06-04')]).toEqual([['148/86'], []])
 })
 
-it('ticks nothing that happened at the earlier visit, nor why nobody was met there', () => {
-  const ticked = (...args: Parameters<typeof resolve>) =>
-    resolve(...args).flatMap(({ label, ticked }) => (ticked ? label : []))
-  const event = { refHosp: '县医院', followupClass: '1' }
-  const missed = { visitEffect: '2', noVisitReason: '3', followupMeth: '2', ...event }
-  expect(ticked(['hypertension', 'diabetes'], missed)).toEqual(['随访方式'])
-  expect(ticked(['diabetes', 'diabetes'], { ...missed, visitEffect: '1', noVisitReason: '' })).toEqual([
-    '随访方式',
-    '转归',
+it('preselects neither events of the earlier visit nor the reasons for a missed one', () => {
+  const getTickedLabels = (...args: Parameters<typeof resolveItems>) =>
+    resolveItems(...args).flatMap(({ label, ticked }) => (ticked ? label : []))
+  const eventValues = { refHosp: '县医院', followupClass: '1' }
+  const missedVisit = { visitEffect: '2', noVisitReason: '3', followupMeth: '2', ...eventValues }
+  expect(getTickedLabels(['hypertension', 'diabetes'], missedVisit)).toEqual(['随访方式'])
+  expect(
+    getTickedLabels(['diabetes', 'diabetes'], { ...missedVisit, visitEffect: '1', noVisitReason: '' }),
+  ).toEqual(['随访方式', '转归'])
+  expect(getTickedLabels(['hypertension', 'copdActive'], missedVisit, { isLost: '2' })).toEqual([
+    '主动随访方式',
   ])
-  expect(ticked(['hypertension', 'copdActive'], missed, { isLost: '2' })).toEqual(['主动随访方式'])
 })
 
 it.each([
-  ['its value', {}, { glyHemo: '6.8', checkDate: '2024-03-05' }],
-  ['no other value', { glyHemo: '7.1', checkDate: '2024-06-05' }, {}],
-])('takes over the day of a laboratory value with %s', (_, today, data) => {
+  [
+    'imports the date of a laboratory value together with the value',
+    {},
+    { glyHemo: '6.8', checkDate: '2024-03-05' },
+  ],
+  [
+    'doesn’t import the date if the form has its own laboratory value',
+    { glyHemo: '7.1', checkDate: '2024-06-05' },
+    {},
+  ],
+])('%s', (_, today, data) => {
   const source = { glyHemo: '6.8', checkDate: '2024-03-05' }
-  expect(everything(['diabetes', 'diabetes'], source, today)).toEqual(data)
-  expect(everything(['hypertension', 'diabetes'], { checkDate: '2024-03-05' })).toEqual({})
+  expect(importEverything(['diabetes', 'diabetes'], source, today)).toEqual(data)
+  expect(importEverything(['hypertension', 'diabetes'], { checkDate: '2024-03-05' })).toEqual({})
 })
 
-it('hands out copies of what is ticked', () => {
-  const items = resolve(['hypertension', 'diabetes'], { weight: '70', dietaryList: [{ foodName: '山药' }] })
+it('returns copies of the selected values', () => {
+  const items = resolveItems(['hypertension', 'diabetes'], {
+    weight: '70',
+    dietaryList: [{ foodName: '山药' }],
+  })
   const { data, count } = buildImportData(items, ['dietaryList'])
   expect([data, count]).toEqual([{ dietaryList: [{ foodName: '山药' }] }, 1])
   expect(data.dietaryList).not.toBe(items.find(({ keys }) => keys[0] === 'dietaryList')?.data.dietaryList)

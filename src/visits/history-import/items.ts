@@ -1,4 +1,4 @@
-/** What an open form can take over from one earlier visit: the fields that it shows, under their names. */
+/** Lists the values of an earlier visit that can be imported into the open form. */
 import { safeDeepClone } from '@/common/clone'
 import { parseDay, today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
@@ -12,37 +12,39 @@ import type { ImportMapping } from './place'
 import { previewValues } from './preview'
 import { convertValue, getShownKeys } from './transfer'
 
-/** What the doctor takes over or leaves as one. */
+/** Values that are only imported together. */
 interface FormValue {
-  /** The first key tells it from the others. */
+  /** The first key identifies the item. */
   keys: readonly string[]
   label: string
-  /** Says from when it is. */
+  /** The key of the date that the value is from. */
   dayKey?: string
 }
 
 export interface ImportItem extends FormValue {
-  /** The card on which it stands. */
+  /** The title of the card with the field. */
   group: string
-  /** What the form's record takes over. */
+  /** The values to import, under the keys of the open form. */
   data: FormRecord
   preview: string
-  /** The form holds a value there already, which came along from elsewhere. */
+  /** The import would replace a value that was carried over from another record. */
   overwrite: boolean
-  /** What was entered now, or measured for this record, isn't replaced by anything old. */
+  /** Can't be imported, because this visit has a value of its own. */
   isKept: boolean
-  /** Ticked before the doctor has looked. */
+  /** Selected by default. */
   ticked: boolean
 }
 
-/** A weight and the weight that is aimed at stand in one field, and aren't taken over together. */
-export function getFieldValues(table: FormDefinition, field: Field): FormValue[] {
-  // The day of a value is nothing without it.
+/** Splits a pair whose values differ in nature, such as the weight and its target. */
+export function getFieldValues(definition: FormDefinition, field: Field): FormValue[] {
+  // A date is imported with the value that it belongs to.
   if (field.kind === 'date' && field.datedKey) return []
   const keys = keysOf(field)
-  const natures = new Set(keys.map((key) => getValueNature(table, key)))
+  const natures = new Set(keys.map((key) => getValueNature(definition, key)))
   if (field.kind !== 'pair' || natures.size === 1)
-    return [{ keys, label: field.label, dayKey: keys.map((key) => findDateKey(table, key)).find(Boolean) }]
+    return [
+      { keys, label: field.label, dayKey: keys.map((key) => findDateKey(definition, key)).find(Boolean) },
+    ]
   return field.keys.map((key, position) => ({
     keys: [key],
     label: `${field.label} ${field.placeholders[position]}`,
@@ -50,93 +52,102 @@ export function getFieldValues(table: FormDefinition, field: Field): FormValue[]
 }
 
 export interface ImportContext {
-  /** Where the kind of the earlier visit keeps its values, and that of the open form. */
+  /** The keys of the earlier visit's kind, and those of the open visit's kind. */
   source: ImportMapping
   target: ImportMapping
   sourceData: FormRecord
-  /** Of the earlier visit. */
+  /** The day of the earlier visit. */
   day: string
   form: Form
-  /** The form as it was opened. */
+  /** The form's values when it was opened. */
   opened: CarriedOverValues
 }
 
-/** The day of the open visit. */
+/** Returns the day of the open visit, or today if it has no date. */
 export const getFormDay = ({ record }: Form): string => parseDay(record.followupDate) || today()
 
 export function resolveImportFields(resolution: ImportContext): ImportItem[] {
-  const { source, target, sourceData, day, form, opened } = resolution
-  const { definition: table, settings, state, record, origins } = form
-  const places = (Object.keys(target) as ImportField[]).map((name) => ({
+  const { source, target, sourceData, day, form, opened: openedValues } = resolution
+  const { definition, settings, state, record, origins } = form
+  const convertedFields = (Object.keys(target) as ImportField[]).map((name) => ({
     keys: getShownKeys(target[name]),
     data: convertValue(sourceData, source[name], target[name]),
   }))
-  const own = Object.entries(source === target ? sourceData : {}).filter(
+  const sameKindValues = Object.entries(source === target ? sourceData : {}).filter(
     ([, value]) => !isEmptyFor.import(value),
   )
-  const all: FormRecord = Object.assign(Object.fromEntries(own), ...places.map(({ data }) => data))
+  const availableValues: FormRecord = Object.assign(
+    Object.fromEntries(sameKindValues),
+    ...convertedFields.map(({ data }) => data),
+  )
 
-  // A text for "other" has its place once that is chosen.
-  const filled = useForm({ definition: table, settings, state, record: { ...record, ...all } })
-  const shown = filled.shownKeys()
+  // Some fields are only shown after the import, such as the text for the option "other".
+  const formAfterImport = useForm({
+    definition: definition,
+    settings,
+    state,
+    record: { ...record, ...availableValues },
+  })
+  const shownKeys = formAfterImport.shownKeys()
 
-  /** With what the server reads under other keys. */
-  const dataOf = ({ keys, dayKey }: FormValue): FormRecord => {
-    const given = keys.filter((key) => key in all)
-    if (given.length && dayKey && dayKey in all && shown.includes(dayKey)) given.push(dayKey)
-    const along = places.filter((place) => place.keys.some((key) => keys.includes(key)))
+  /** Adds the keys under which the server reads the same values. */
+  const getImportData = ({ keys, dayKey }: FormValue): FormRecord => {
+    const availableKeys = keys.filter((key) => key in availableValues)
+    if (availableKeys.length && dayKey && dayKey in availableValues && shownKeys.includes(dayKey))
+      availableKeys.push(dayKey)
+    const relatedFields = convertedFields.filter((place) => place.keys.some((key) => keys.includes(key)))
     return Object.assign(
-      Object.fromEntries(given.map((key) => [key, all[key]])),
-      ...along.map(({ data }) => data),
+      Object.fromEntries(availableKeys.map((key) => [key, availableValues[key]])),
+      ...relatedFields.map(({ data }) => data),
     )
   }
-  const entered = getEnteredValues(form, opened)
-  const isOfOneDay = (key: string) => ['measured', 'own'].includes(getValueNature(table, key))
-  const missed = getMissedVisitKeys(all)
-  // That another disease is under control says nothing about this one.
-  const classes = source === target ? [] : getShownKeys(target.followupClass)
+  const enteredValues = getEnteredValues(form, openedValues)
+  const isVisitSpecific = (key: string) => ['measured', 'own'].includes(getValueNature(definition, key))
+  const missedVisitKeys = getMissedVisitKeys(availableValues)
+  // The class for another disease says nothing about this one.
+  const classKeys = source === target ? [] : getShownKeys(target.followupClass)
   const isMeasuredToday = (key: string) =>
-    day === getFormDay(form) && getValueNature(table, key) === 'measured' && !classes.includes(key)
-  const isTrueToday = (key: string) =>
+    day === getFormDay(form) && getValueNature(definition, key) === 'measured' && !classKeys.includes(key)
+  const isStillValid = (key: string) =>
     isMeasuredToday(key) ||
-    (!isOfOneDay(key) && getValueNature(table, key) !== 'event' && !missed.includes(key))
-  const hasOwn = (key: string) =>
+    (!isVisitSpecific(key) && getValueNature(definition, key) !== 'event' && !missedVisitKeys.includes(key))
+  const hasCurrentValue = (key: string) =>
     !isEmptyFor.import(record[key]) &&
-    (key in entered || (isOfOneDay(key) && origins[key]?.day === undefined))
+    (key in enteredValues || (isVisitSpecific(key) && origins[key]?.day === undefined))
 
-  return table.cards.filter(filled.isCardShown).flatMap(({ title, fields }) => {
+  return definition.cards.filter(formAfterImport.isCardShown).flatMap(({ title, fields }) => {
     return fields
-      .filter((field) => field.kind !== 'resident' && filled.isShown(field))
-      .flatMap((field) => getFieldValues(table, field))
-      .map((value) => ({ ...value, data: dataOf(value) }))
+      .filter((field) => field.kind !== 'resident' && formAfterImport.isShown(field))
+      .flatMap((field) => getFieldValues(definition, field))
+      .map((value) => ({ ...value, data: getImportData(value) }))
       .filter(({ data }) => Object.keys(data).length > 0)
       .map((value) => {
         const isFilled = value.keys.some((key) => !isEmptyFor.import(record[key]))
         const { keys, dayKey = '' } = value
-        // The day of the visit says nothing of its own.
-        const isDated = record[dayKey] !== getFormDay(form)
-        const isKept = isFilled && [...keys, ...(isDated ? [dayKey] : [])].some(hasOwn)
-        const overwrite = isFilled && !isKept
-        // The drugs for one disease take the place of those for another only when the doctor wants that, and those of a
-        // stored visit, from which some may have been stopped, never by themselves.
+        // The date counts as a value of its own only if it isn't the day of the visit.
+        const hasOtherDate = record[dayKey] !== getFormDay(form)
+        const isKept = isFilled && [...keys, ...(hasOtherDate ? [dayKey] : [])].some(hasCurrentValue)
+        const overwritesValue = isFilled && !isKept
+        // Drugs for another disease aren't preselected if the form has some already. In a stored visit none are, because
+        // some may have been stopped.
         const isList = value.keys.some((key) => Array.isArray(value.data[key]))
-        const keepsList = isList && (state.editing || (source !== target && overwrite))
+        const shouldKeepList = isList && (state.editing || (source !== target && overwritesValue))
         return {
           ...value,
           group: title,
           preview: previewValues(form, value.keys, value.data),
-          overwrite,
+          overwrite: overwritesValue,
           isKept,
-          ticked: !isKept && value.keys.every(isTrueToday) && !keepsList,
+          ticked: !isKept && value.keys.every(isStillValid) && !shouldKeepList,
         }
       })
   })
 }
 
-/** What the ticked items put into the form's record: copies, because the doctor goes on to edit them there. */
-export function buildImportData(items: readonly ImportItem[], ticked: readonly string[]) {
-  const fields = items.filter(({ keys, isKept }) => !isKept && ticked.includes(keys[0]!))
-  const values = fields.flatMap(({ data }) => Object.entries(safeDeepClone(data)))
-  const data = copyListRows(Object.fromEntries(values))
-  return { data, count: fields.length, fields }
+/** Returns copies of the selected values, because the doctor may edit them in the form. */
+export function buildImportData(items: readonly ImportItem[], selectedKeys: readonly string[]) {
+  const selectedItems = items.filter(({ keys, isKept }) => !isKept && selectedKeys.includes(keys[0]!))
+  const importedValues = selectedItems.flatMap(({ data }) => Object.entries(safeDeepClone(data)))
+  const data = copyListRows(Object.fromEntries(importedValues))
+  return { data, count: selectedItems.length, fields: selectedItems }
 }

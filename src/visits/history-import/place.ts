@@ -1,25 +1,24 @@
-/** Where a kind of visit keeps what it shares with other kinds, and how. */
+/** Maps the values that all kinds of visits share to the keys of one kind. */
 import { getDoctorList } from '@/config/cache'
 import type { OptionItem, OptionListName } from '@/dictionary'
 import type { ValueConverter } from '@/forms/map-record'
 import type { ImportField } from './fields'
 
 export interface ValueMapping {
-  /** All hold the same value. The form shows the first. */
+  /** All keys hold the same value. The form shows the first one. */
   keys: readonly string[]
-  /** The choices whose codes the value is made of. */
+  /** The options whose codes the value consists of. */
   options?: OptionListName | readonly OptionItem[]
-  /** Keys that follow from the value. */
+  /** Further keys, with functions that return their values. */
   beside?: Record<string, ValueConverter>
-  /** The value as most kinds keep it, and back. */
+  /** Convert the value to the format that most kinds store, and back. */
   read?: (value: unknown) => unknown
   write?: (value: unknown) => unknown
 }
 
-/** A key; two for a pair of values. */
+/** A pair of values has two keys. */
 export type ImportMapping = Partial<Record<ImportField, string | ValueMapping | readonly [string, string]>>
 
-/** Keys that are called the same here as in the list of fields. */
 export const mapToSameKeys = <Name extends ImportField>(...names: Name[]) =>
   Object.fromEntries(names.map((name) => [name, name])) as Record<Name, Name>
 
@@ -28,12 +27,14 @@ export const mapCodedValue = (key: string, options: ValueMapping['options']): Va
   options,
 })
 
-/** The form shows one key, the server reads another. */
-export const mapShownKey = (shown: string, key: string): ValueMapping => ({ keys: [shown, key] })
+/** Maps a value that the form shows under one key, and the server reads under another. */
+export const mapShownKey = (shownKey: string, otherKey: string): ValueMapping => ({
+  keys: [shownKey, otherKey],
+})
 
-/** Some visits have only the number, beside which the name of another doctor must not stay. */
-export const doctorName: ValueConverter = (number, source) =>
+/** Returns the name that belongs to a doctor's number. Some visits store only the number. */
+export const findDoctorName: ValueConverter = (number, source) =>
   source.flupDoc || getDoctorList().find(({ doctorNo }) => doctorNo === number)?.name || ''
 
-/** The number says who it is, the name goes along. */
-export const doctorMapping: ValueMapping = { keys: ['flupDocId'], beside: { flupDoc: doctorName } }
+/** The number identifies the doctor, and the name is copied with it. */
+export const doctorMapping: ValueMapping = { keys: ['flupDocId'], beside: { flupDoc: findDoctorName } }

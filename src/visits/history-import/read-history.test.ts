@@ -45,7 +45,7 @@ it('lists the visits of all kinds, newest first', async () => {
   expect(await readHistory(' ')).toEqual([])
 })
 
-it('lists what can be read when one table fails', async () => {
+it('lists the visits of one table if the other can’t be read', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await dropModel('followUp')
   expect(await readHistory(RESIDENT)).toHaveLength(1)

@@ -1,4 +1,4 @@
-/** A resident's earlier visits of all kinds. */
+/** Reads a resident's earlier visits of all kinds. */
 import { parseTime, storedTimeToDay } from '@/common/dates'
 import { isBlank } from '@/common/values'
 import { businessTables } from '@/database/business-tables'
@@ -12,13 +12,13 @@ import { parseRecord } from '@/records/stored'
 import { getVisitRecordKind, type VisitKindName, type VisitTable, visitKindNames } from '../kind'
 
 export interface HistoryRecord {
-  /** Unique across the tables. */
+  /** Unique across both tables. */
   key: string
   id: number
   kind: VisitKindName
   residentName: string
   dateText: string
-  /** Epoch milliseconds; 0 for a date that can't be read. */
+  /** In milliseconds. 0 if the date can't be read. */
   sortTime: number
 }
 
@@ -32,23 +32,25 @@ interface VisitRow {
 const DEFAULT_LIMIT = 50
 const MAX_LIMIT = 200
 
-/** Times below this are seconds. */
-const FIRST_MILLISECONDS = 1e12
+/** Smaller values are in seconds. */
+const MIN_MILLISECONDS = 1e12
 
-/** As ID numbers are stored, however this one was typed. */
+/** Converts a typed ID number to the stored format. */
 const normalizeCertNumId = (certNumId: string) => certNumId.replace(/[\s']/g, '').toUpperCase()
 
 function toTimestamp(value: unknown): number {
   if (isBlank(value)) return 0
   const number = Number(value)
-  if (!Number.isNaN(number)) return number < FIRST_MILLISECONDS ? number * 1000 : number
+  if (!Number.isNaN(number)) return number < MIN_MILLISECONDS ? number * 1000 : number
   return parseTime(value, 'local') ?? 0
 }
 
 function toHistoryRecord(table: VisitTable, row: VisitRow): HistoryRecord[] {
   const kind = visitKindNames.find((name) => {
-    const source = getVisitRecordKind(name)
-    return source.table === table && (source.type === undefined || source.type === Number(row.type))
+    const recordKind = getVisitRecordKind(name)
+    return (
+      recordKind.table === table && (recordKind.type === undefined || recordKind.type === Number(row.type))
+    )
   })
   if (!kind) return []
   const sortTime = toTimestamp(row.followupDate)
@@ -67,7 +69,7 @@ function toHistoryRecord(table: VisitTable, row: VisitRow): HistoryRecord[] {
 async function readTable(table: VisitTable, certNumId: string, limit: number) {
   const types = visitKindNames
     .map(getVisitRecordKind)
-    .flatMap((source) => (source.table === table ? (source.type ?? []) : []))
+    .flatMap((recordKind) => (recordKind.table === table ? (recordKind.type ?? []) : []))
   const rows = await sqlModel<VisitRow>(
     `SELECT id, ${types.length ? 'type' : 'NULL AS type'}, followupDate, residentName FROM ${table}
       WHERE ${buildResidentCondition()} AND NOT ${buildDueVisitCondition(businessTables[table])} AND ${notDeletedCondition()}${types.length ? ` AND type IN (${types})` : ''}
@@ -77,23 +79,23 @@ async function readTable(table: VisitTable, certNumId: string, limit: number) {
   return rows.flatMap((row) => toHistoryRecord(table, row))
 }
 
-/** Newest first. What can't be read from one table doesn't keep the other's visits from the doctor. */
+/** Returns the newest visits first. If one table can't be read, the visits of the other are still returned. */
 export async function readHistory(certNumId: string, limit = DEFAULT_LIMIT): Promise<HistoryRecord[]> {
-  const resident = normalizeCertNumId(certNumId)
-  if (!resident) return []
-  const rowsOfEach = Math.min(Math.max(limit || DEFAULT_LIMIT, 1), MAX_LIMIT)
-  const lists = await Promise.all(
+  const idNumber = normalizeCertNumId(certNumId)
+  if (!idNumber) return []
+  const rowsPerTable = Math.min(Math.max(limit || DEFAULT_LIMIT, 1), MAX_LIMIT)
+  const recordsByTable = await Promise.all(
     (['followUp', 'commonFollowUp'] as const).map((table) =>
-      readTable(table, resident, rowsOfEach).catch((error) => {
+      readTable(table, idNumber, rowsPerTable).catch((error) => {
         console.error(`历史随访读取失败：${table}`, error)
         return []
       }),
     ),
   )
-  return lists.flat().sort((a, b) => b.sortTime - a.sortTime)
+  return recordsByTable.flat().sort((a, b) => b.sortTime - a.sortTime)
 }
 
-/** The visit as it is stored, with our names for what the server calls otherwise; empty when it can't be read. */
+/** Returns the stored visit, with local names for the server's fields. Empty if it can't be parsed. */
 export async function readHistoryData({ kind, id }: HistoryRecord): Promise<FormRecord> {
   const [row] = await sqlModel<{ data: unknown }>(
     `SELECT data FROM ${getVisitRecordKind(kind).table} WHERE id = ?`,

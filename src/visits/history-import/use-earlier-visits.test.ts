@@ -29,12 +29,12 @@ beforeEach(async () => {
 
 const kinds = { diabetes: diabetesVisit, general: generalVisit, hypertension: hypertensionVisit }
 
-function open(module: keyof typeof kinds, hasLimits = true, record: FormRecord = {}) {
+function openForm(module: keyof typeof kinds, hasLimits = true, record: FormRecord = {}) {
   const certNumId = ref(RESIDENT.toLowerCase())
   const kind = kinds[module]
   const settings = () => ({ followupClass: { value: hasLimits, fasBdGluMg: 7 } })
   const form = useForm({ definition: kind.form, record, settings })
-  const visits = effectScope().run(() =>
+  const earlierVisits = effectScope().run(() =>
     useEarlierVisits(
       form,
       kind,
@@ -42,129 +42,130 @@ function open(module: keyof typeof kinds, hasLimits = true, record: FormRecord =
       () => certNumId.value,
     ),
   )!
-  return { form, certNumId, ...visits }
+  return { form, certNumId, ...earlierVisits }
 }
 
-it('begins with the last visit of the same kind, else with the last one', async () => {
-  const diabetes = open('diabetes')
-  await diabetes.load()
-  expect([diabetes.kinds.value, diabetes.chosen.value?.id]).toEqual([['diabetes', 'hypertension'], 2])
-  const general = open('general')
-  await general.load()
-  expect([general.kinds.value, general.chosen.value?.id]).toEqual([['hypertension', 'diabetes'], 1])
+it('selects the last visit of the same kind, or else the last one of any kind', async () => {
+  const diabetes = openForm('diabetes')
+  await diabetes.loadVisits()
+  expect([diabetes.kinds.value, diabetes.selectedVisit.value?.id]).toEqual([['diabetes', 'hypertension'], 2])
+  const general = openForm('general')
+  await general.loadVisits()
+  expect([general.kinds.value, general.selectedVisit.value?.id]).toEqual([['hypertension', 'diabetes'], 1])
 })
 
-it('puts what is ticked into the form, and says from which day it is', async () => {
-  const { form, ticked, load, take } = open('general')
-  await load()
-  expect(ticked.value).toEqual(['height'])
-  ticked.value = ['height', 'weight']
-  expect(take()).toBe(2)
+it('imports the selected values, and shows which day they are from', async () => {
+  const { form, selectedKeys, loadVisits, importSelected } = openForm('general')
+  await loadVisits()
+  expect(selectedKeys.value).toEqual(['height'])
+  selectedKeys.value = ['height', 'weight']
+  expect(importSelected()).toBe(2)
   expect(form.record).toEqual({ height: '161', weight: '61' })
   expect(form.origins.weight?.day).toBe('2065-01-24')
 })
 
-it('leaves what was said today of today, also where an earlier visit says the same', async () => {
-  const { form, ticked, load, take } = open('general', true, { height: '161' })
-  await load()
-  ticked.value = ['height', 'weight']
-  expect(take()).toBe(2)
+it('keeps today’s values current, even if the earlier visit has the same ones', async () => {
+  const { form, selectedKeys, loadVisits, importSelected } = openForm('general', true, { height: '161' })
+  await loadVisits()
+  selectedKeys.value = ['height', 'weight']
+  expect(importSelected()).toBe(2)
   expect(form.origins).toEqual({ weight: { text: '1月24日', day: '2065-01-24' } })
-  // Taken over from another visit of that day, it is of that day, too.
+  // Values of another visit on the same day count as current, too.
   form.fill({ followupDate: '2065-01-24' })
-  expect(take()).toBe(2)
+  expect(importSelected()).toBe(2)
   expect(form.origins).toEqual({})
 })
 
 it.each([
   { what: 'the open visit itself', editing: true, weightFrom: '2033-03-05' },
-  { what: 'another visit of that day', editing: false, weightFrom: undefined },
-])(
-  'brings back the day of a finding, and says of $what from when a weight is',
-  async ({ editing, weightFrom }) => {
-    const stored = { currentWeight: '60', dailySmokingNum: '20', glyHemo: '6.8', checkDate: '2033-03-05' }
-    await editModel('followUp', 'id = 2', { data: JSON.stringify(stored) })
-    const record = { ...stored, followupDate: '2033-05-18' }
-    const { form, free, ticked, load, take } = open('diabetes', true, record)
-    form.state.editing = editing
-    const earlier = { text: '3月5日', day: '2033-03-05' }
-    form.load({ ...record, checkDate: '' }, { currentWeight: earlier, glyHemo: earlier })
-    await load()
-    ticked.value = free.value
-    take()
-    expect(form.record).toEqual(record)
-    expect(form.origins.currentWeight?.day).toBe(weightFrom)
-  },
-)
-
-it('takes over no day on which nothing was found, which the next finding would get', async () => {
-  await editModel('followUp', 'id = 1', { data: '{"otherSigns":"无","checkDate":"2065-01-24"}' })
-  const today = { followupDate: '2065-02-01', checkDate: '2065-02-01' }
-  const { form, ticked, load, take } = open('hypertension', true, today)
-  await load()
-  ticked.value = ['otherSigns']
-  take()
-  expect(form.record).toEqual({ ...today, otherSigns: '无' })
+  { what: 'another visit of the same day', editing: false, weightFrom: undefined },
+])('imports the date of a finding and the origin of a weight from $what', async ({ editing, weightFrom }) => {
+  const storedRecord = { currentWeight: '60', dailySmokingNum: '20', glyHemo: '6.8', checkDate: '2033-03-05' }
+  await editModel('followUp', 'id = 2', { data: JSON.stringify(storedRecord) })
+  const record = { ...storedRecord, followupDate: '2033-05-18' }
+  const { form, selectableKeys, selectedKeys, loadVisits, importSelected } = openForm(
+    'diabetes',
+    true,
+    record,
+  )
+  form.state.editing = editing
+  const earlierOrigin = { text: '3月5日', day: '2033-03-05' }
+  form.load({ ...record, checkDate: '' }, { currentWeight: earlierOrigin, glyHemo: earlierOrigin })
+  await loadVisits()
+  selectedKeys.value = selectableKeys.value
+  importSelected()
+  expect(form.record).toEqual(record)
+  expect(form.origins.currentWeight?.day).toBe(weightFrom)
 })
 
-it('judges the glucose that is taken over, and nothing else', async () => {
+it('doesn’t import the date of an examination without a finding', async () => {
+  await editModel('followUp', 'id = 1', { data: '{"otherSigns":"无","checkDate":"2065-01-24"}' })
+  const currentRecord = { followupDate: '2065-02-01', checkDate: '2065-02-01' }
+  const { form, selectedKeys, loadVisits, importSelected } = openForm('hypertension', true, currentRecord)
+  await loadVisits()
+  selectedKeys.value = ['otherSigns']
+  importSelected()
+  expect(form.record).toEqual({ ...currentRecord, otherSigns: '无' })
+})
+
+it('updates the visit class only if a glucose value is imported', async () => {
   await editModel('followUp', 'id = 2', { data: '{"fasBdGluMg":"9.1","currentWeight":"60"}' })
-  const { form, ticked, load, take } = open('diabetes')
+  const { form, selectedKeys, loadVisits, importSelected } = openForm('diabetes')
   form.fill({ followupClass: '1' })
-  await load()
+  await loadVisits()
   for (const [key, followupClass] of [
     ['currentWeight', '1'],
     ['fasBdGluMg', '2'],
   ] as const) {
-    ticked.value = [key]
-    take()
+    selectedKeys.value = [key]
+    importSelected()
     expect(form.record).toMatchObject({ followupClass })
   }
 })
 
 it.each([
-  { what: 'without limits', hasLimits: false, chosen: '2', earlier: '' },
-  { what: 'without limits, taken over', hasLimits: false, chosen: '', earlier: '2' },
-  { what: 'for a reaction', hasLimits: true, chosen: '3', earlier: '' },
-])('leaves the doctor’s own class $what', async ({ hasLimits, chosen, earlier }) => {
+  { what: 'if the server sends no limits', hasLimits: false, chosen: '2', earlier: '' },
+  { what: 'if it is imported, and the server sends no limits', hasLimits: false, chosen: '', earlier: '2' },
+  { what: 'if it stands for an adverse reaction', hasLimits: true, chosen: '3', earlier: '' },
+])('keeps the doctor’s own class $what', async ({ hasLimits, chosen, earlier }) => {
   const data = JSON.stringify({ fasBdGluMg: '9.1', followupClass: earlier })
   await editModel('followUp', 'id = 2', { data })
-  const { form, ticked, load, take } = open('diabetes', hasLimits)
+  const { form, selectedKeys, loadVisits, importSelected } = openForm('diabetes', hasLimits)
   form.fill({ followupClass: chosen })
-  await load()
-  ticked.value = ['fasBdGluMg', 'followupClass']
-  take()
+  await loadVisits()
+  selectedKeys.value = ['fasBdGluMg', 'followupClass']
+  importSelected()
   expect(form.record).toMatchObject({ fasBdGluMg: '9.1', followupClass: chosen || earlier })
 })
 
-it('leaves alone what a device measures while the doctor chooses', async () => {
-  const { form, free, ticked, load, take } = open('diabetes')
-  await load()
-  ticked.value = free.value
-  expect(ticked.value).toEqual(['bloodPressure', 'currentWeight'])
+it('keeps a value that a device measures while the doctor selects others', async () => {
+  const { form, selectableKeys, selectedKeys, loadVisits, importSelected } = openForm('diabetes')
+  await loadVisits()
+  selectedKeys.value = selectableKeys.value
+  expect(selectedKeys.value).toEqual(['bloodPressure', 'currentWeight'])
   form.enterValues({ bloodPressure: '151', bloodPressureTwo: '92' }, '10:32 血压计测得')
-  expect(take()).toBe(1)
+  expect(importSelected()).toBe(1)
   expect(form.record).toMatchObject({ bloodPressure: '151', currentWeight: '60' })
 })
 
-it('shows the visit that was chosen last, whichever answers first', async () => {
-  const { visits, choose, load, items } = open('diabetes')
-  await load()
+it('shows the visit that was selected last, even if it loads first', async () => {
+  const { visits, selectVisit, loadVisits, items } = openForm('diabetes')
+  await loadVisits()
   const [newest, , oldest] = visits.value
   const query = platform.sqlite.query
   vi.spyOn(platform.sqlite, 'query').mockImplementationOnce(async (...statement) => {
     await new Promise((resolve) => setTimeout(resolve, 20))
     return query(...statement)
   })
-  await Promise.all([choose(newest), choose(oldest)])
+  await Promise.all([selectVisit(newest), selectVisit(oldest)])
   expect(items.value?.map(({ preview }) => preview)).toEqual(['59'])
 })
 
-it('forgets the visits of a resident who is no longer the one', async () => {
-  const { certNumId, visits, items, load, take } = open('diabetes')
-  const loading = load()
+it('clears the list when another resident is selected', async () => {
+  const { certNumId, visits, items, loadVisits, importSelected } = openForm('diabetes')
+  const loading = loadVisits()
   certNumId.value = ''
   await nextTick()
   await loading
-  expect([visits.value, items.value, take()]).toEqual([[], undefined, 0])
+  expect([visits.value, items.value, importSelected()]).toEqual([[], undefined, 0])
 })

@@ -15,46 +15,51 @@ import {
 } from './items'
 import { type HistoryRecord, readHistory, readHistoryData } from './read-history'
 
-/** The resident's earlier visits, the chosen one among them, and what of it the doctor wants in the open form. */
+/** Loads the resident's earlier visits, and imports the values that the doctor selects in one of them. */
 export function useEarlierVisits(
   form: Form,
   kind: Pick<VisitKind, 'name' | 'classedBy' | 'afterConversion'>,
-  opened: () => CarriedOverValues,
-  certNumId: () => string,
-  /** The doctor is choosing. */
-  isOpen = () => true,
+  getOpenedValues: () => CarriedOverValues,
+  getCertNumId: () => string,
+  isPopupOpen = () => true,
 ) {
   const visits = shallowRef<readonly HistoryRecord[]>([])
   const isLoading = ref(false)
-  const chosen = shallowRef<HistoryRecord>()
-  const read = shallowRef<Pick<ImportContext, 'source' | 'target' | 'sourceData' | 'day'>>()
-  /** Devices go on measuring meanwhile, and nothing old takes the place of what they tell. */
+  const selectedVisit = shallowRef<HistoryRecord>()
+  const visitData = shallowRef<Pick<ImportContext, 'source' | 'target' | 'sourceData' | 'day'>>()
+  /**
+   * Updated while the popup is open, because devices may measure values meanwhile, and those must not be overwritten.
+   */
   const items = computed<readonly ImportItem[] | undefined>((before) =>
-    isOpen() ? read.value && resolveImportFields({ ...read.value, form, opened: opened() }) : before,
+    isPopupOpen()
+      ? visitData.value && resolveImportFields({ ...visitData.value, form, opened: getOpenedValues() })
+      : before,
   )
-  /** What can be taken over without replacing what this visit has found. */
-  const free = computed(() => (items.value ?? []).flatMap(({ isKept, keys }) => (isKept ? [] : keys[0]!)))
-  const wanted = ref<string[]>([])
-  const ticked = computed({
-    get: () => free.value.filter((key) => wanted.value.includes(key)),
+  /** Excludes the values that this visit has already. */
+  const selectableKeys = computed(() =>
+    (items.value ?? []).flatMap(({ isKept, keys }) => (isKept ? [] : keys[0]!)),
+  )
+  const clickedKeys = ref<string[]>([])
+  const selectedKeys = computed({
+    get: () => selectableKeys.value.filter((key) => clickedKeys.value.includes(key)),
     set: (keys) => {
-      wanted.value = keys
+      clickedKeys.value = keys
     },
   })
   let latestLoad = 0
 
-  /** The open form's own kind comes first. */
+  /** The kind of the open visit comes first. */
   const kinds = computed(() => {
-    const known = visitKindNames.filter((name) => visits.value.some(({ kind }) => kind === name))
-    return known.toSorted((a, b) => Number(b === kind.name) - Number(a === kind.name))
+    const kindsWithVisits = visitKindNames.filter((name) => visits.value.some(({ kind }) => kind === name))
+    return kindsWithVisits.toSorted((a, b) => Number(b === kind.name) - Number(a === kind.name))
   })
 
-  const newestOf = (name: VisitKindName) => visits.value.find(({ kind }) => kind === name)
+  const getLatestVisit = (name: VisitKindName) => visits.value.find(({ kind }) => kind === name)
 
-  async function choose(visit: HistoryRecord | undefined) {
-    chosen.value = visit
-    read.value = undefined
-    ticked.value = []
+  async function selectVisit(visit: HistoryRecord | undefined) {
+    selectedVisit.value = visit
+    visitData.value = undefined
+    selectedKeys.value = []
     if (!visit) return
     const [source, target, sourceData] = await Promise.all([
       loadImportMapping(visit.kind),
@@ -64,51 +69,64 @@ export function useEarlierVisits(
         return {}
       }),
     ])
-    if (chosen.value !== visit) return
-    read.value = { source, target, sourceData, day: visit.dateText }
-    ticked.value = (items.value ?? []).filter((item) => item.ticked).map(({ keys }) => keys[0]!)
+    if (selectedVisit.value !== visit) return
+    visitData.value = { source, target, sourceData, day: visit.dateText }
+    selectedKeys.value = (items.value ?? []).filter((item) => item.ticked).map(({ keys }) => keys[0]!)
   }
 
-  async function load() {
+  async function loadVisits() {
     const thisLoad = ++latestLoad
     isLoading.value = true
-    const found = await readHistory(certNumId())
+    const foundVisits = await readHistory(getCertNumId())
     if (thisLoad !== latestLoad) return
     isLoading.value = false
-    visits.value = found
-    await choose(newestOf(kind.name) ?? found[0])
+    visits.value = foundVisits
+    await selectVisit(getLatestVisit(kind.name) ?? foundVisits[0])
   }
 
-  function forget() {
+  function clearVisits() {
     latestLoad++
     isLoading.value = false
     visits.value = []
-    void choose(undefined)
+    void selectVisit(undefined)
   }
-  watch(certNumId, forget)
+  watch(getCertNumId, clearVisits)
 
-  /** Lays what is ticked over the form's record; answers how many fields that were. */
-  function take(): number {
-    const { data, count, fields } = buildImportData(items.value ?? [], ticked.value)
-    const { kind: from, dateText = '' } = chosen.value ?? {}
+  /** Copies the selected values into the form. Returns the number of fields. */
+  function importSelected(): number {
+    const { data, count, fields } = buildImportData(items.value ?? [], selectedKeys.value)
+    const { kind: sourceKind, dateText = '' } = selectedVisit.value ?? {}
     const { origins } = carryOver(form.definition, data, dateText, getFormDay(form))
-    const isItself = form.state.editing && from === kind.name && dateText === getFormDay(form)
-    // What this visit has said itself is no older because an earlier one says the same, nor newer because it is stored.
-    const isKnown = (key: string) =>
+    const isSameVisit = form.state.editing && sourceKind === kind.name && dateText === getFormDay(form)
+    // Current values keep their origin if the earlier visit has the same ones. So do all values if both are the same
+    // visit.
+    const isUnchanged = (key: string) =>
       !(key in data) ||
-      ((isItself || form.origins[key]?.day === undefined) && isSameValue(form.record[key], data[key]))
-    const isNews = ({ keys, dayKey = '' }: ImportItem) => ![...keys, dayKey].every(isKnown)
-    const news = fields.filter(isNews).flatMap((field) => Object.keys(field.data))
-    const isTaken = ([key]: [string, unknown]) =>
-      news.includes(key) && !isDateWithoutFinding(form.definition, data, key)
-    // A date that is taken over on purpose is filled in, too.
-    form.fill(Object.fromEntries(Object.entries(data).filter(isTaken)), origins)
+      ((isSameVisit || form.origins[key]?.day === undefined) && isSameValue(form.record[key], data[key]))
+    const hasChanges = ({ keys, dayKey = '' }: ImportItem) => ![...keys, dayKey].every(isUnchanged)
+    const changedKeys = fields.filter(hasChanges).flatMap((field) => Object.keys(field.data))
+    const shouldImport = ([key]: [string, unknown]) =>
+      changedKeys.includes(key) && !isDateWithoutFinding(form.definition, data, key)
+    // Fills in `data`, because `carryOver` omits dates, even those that the doctor has selected.
+    form.fill(Object.fromEntries(Object.entries(data).filter(shouldImport)), origins)
     updateDerivedValues(form, Object.keys(data))
-    // Without limits the class is the doctor's own.
-    const isJudged = isSettingOn(form.settings().followupClass?.value) && isClassDerived(form.record)
-    if (isJudged && kind.classedBy?.some((key) => key in data)) kind.afterConversion?.(form)
+    // Without limits from the server, the doctor chooses the class.
+    const isClassAutomatic = isSettingOn(form.settings().followupClass?.value) && isClassDerived(form.record)
+    if (isClassAutomatic && kind.classedBy?.some((key) => key in data)) kind.afterConversion?.(form)
     return count
   }
 
-  return { visits, isLoading, kinds, newestOf, chosen, choose, items, free, ticked, load, take }
+  return {
+    visits,
+    isLoading,
+    kinds,
+    getLatestVisit,
+    selectedVisit,
+    selectVisit,
+    items,
+    selectableKeys,
+    selectedKeys,
+    loadVisits,
+    importSelected,
+  }
 }

@@ -4,7 +4,7 @@ import type { Form, FormRecord } from '@/forms/types'
 import { mergeLists } from '@/records/store-record'
 import { isSameValue } from '@/records/versions'
 import { SERVER_KEYS } from '../deleted-visits'
-import { isPersonKey } from '../form/resident-fields'
+import { isResidentKey } from '../form/resident-fields'
 import { getFieldValues } from '../history-import/items'
 import type { VisitKind } from '../kind'
 import { getListKeys, getRequiredAnswerKeys } from './second-visit'
@@ -22,15 +22,15 @@ export function replaceCarriedOverValues(
   formerInitialValues: CarriedOverValues,
   newInitialValues: CarriedOverValues,
 ): CarriedOverValues {
-  const { definition: table, record } = form
+  const { definition, record } = form
   const { record: newInitialRecord, origins } = newInitialValues
   const isCarriedOver = (key: string) => form.origins[key]?.day !== undefined
   const isEntered = (key: string) =>
     !isCarriedOver(key) &&
     !isSameValue(record[key], formerInitialValues.record[key]) &&
-    !isDateWithoutFinding(table, record, key)
-  const valueGroups = table.cards
-    .flatMap(({ fields }) => fields.flatMap((field) => getFieldValues(table, field)))
+    !isDateWithoutFinding(definition, record, key)
+  const valueGroups = definition.cards
+    .flatMap(({ fields }) => fields.flatMap((field) => getFieldValues(definition, field)))
     .map(({ keys, dayKey }) => [...keys, ...(dayKey ? [dayKey] : [])])
   const enteredKeys = Object.keys(record).filter(isEntered)
   const keptKeys = new Set([
@@ -43,8 +43,8 @@ export function replaceCarriedOverValues(
   const isReplaceable = (key: string) =>
     ![...MEETING_KEYS, ...SERVER_KEYS, ...listKeys].includes(key) &&
     !keptKeys.has(key) &&
-    !isPersonKey(key) &&
-    getValueNature(table, key) !== 'own'
+    !isResidentKey(key) &&
+    getValueNature(definition, key) !== 'own'
   const replacedKeys = Object.keys({ ...formerInitialValues.record, ...newInitialRecord }).filter(
     isReplaceable,
   )

@@ -9,7 +9,7 @@ import { createEmptyTexts } from '@/records/blank'
 import { getMissedVisitKeys, REFERRAL_KEYS, wasResidentMet } from '../form/codes'
 import { getUsualNextDate } from '../form/dates'
 import { copyListRows } from '../form/medication/copied-rows'
-import { doctorName } from '../history-import/place'
+import { findDoctorName } from '../history-import/place'
 import type { VisitKind } from '../kind'
 
 export interface VisitContext {
@@ -120,7 +120,7 @@ export function copyEarlierVisit(
       ...dates,
       ...copyListRows(record),
       ...createEmptyTexts(...undatedKeys),
-      ...(hasDoctor && { flupDoc: doctorName(record.flupDocId, record) }),
+      ...(hasDoctor && { flupDoc: findDoctorName(record.flupDocId, record) }),
       ...getInstitutionFields(kind, context),
     },
     origins: {

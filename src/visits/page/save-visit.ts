@@ -16,7 +16,7 @@ import { isSameValue } from '@/records/versions'
 import { addRemovedDrugIds } from '@/upload/kind-parts'
 import { findDeletedVisitOfDay, RESTORED_COLUMNS, SERVER_KEYS } from '../deleted-visits'
 import { wasResidentMet } from '../form/codes'
-import { PERSON_KEYS } from '../form/resident-fields'
+import { RESIDENT_DETAIL_KEYS } from '../form/resident-fields'
 import { getVisitRecordKind, type VisitKind, type VisitTable } from '../kind'
 import { findSameDayFollowUpRecordId } from '../same-day'
 import { readVisitDates, type StoredVisit, toVisitColumns, visitToForm } from '../stored-visits'
@@ -64,7 +64,9 @@ export async function readArchiveValues(visit: FormRecord, isNew: boolean): Prom
       ...archiveRow?.archive,
       ...{ divisionId: grid, infoDivisionId: grid, specPopClass: archiveRow?.specPopClass },
     }
-    const personKeys = PERSON_KEYS.filter((key) => isNew && key in visit && !isBlank(archiveValues[key]))
+    const personKeys = RESIDENT_DETAIL_KEYS.filter(
+      (key) => isNew && key in visit && !isBlank(archiveValues[key]),
+    )
     return {
       residentName: archiveRow?.residentName || residentName,
       divisionId: toText(divisionId || archiveValues.divisionId),
@@ -81,14 +83,14 @@ export async function readArchiveValues(visit: FormRecord, isNew: boolean): Prom
  * Blanks the values that were carried over into a visit at which the resident wasn't met. They would look like new
  * answers. Values with an earlier date of their own stay.
  */
-function blankOutdatedValues({ blank }: VisitKind, { definition: table, origins, record }: Form): FormRecord {
+function blankOutdatedValues({ blank }: VisitKind, { definition, origins, record }: Form): FormRecord {
   if (wasResidentMet(record)) return {}
   const hasOwnDate = (key: string) => {
-    const day = record[findDateKey(table, key) ?? '']
+    const day = record[findDateKey(definition, key) ?? '']
     return !isBlank(day) && day !== record.followupDate
   }
   const isOutdated = (key: string) =>
-    isDayDependent(table, key) &&
+    isDayDependent(definition, key) &&
     key !== 'followupMeth' &&
     origins[key]?.day !== undefined &&
     !hasOwnDate(key)

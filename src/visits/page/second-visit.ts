@@ -9,7 +9,7 @@ import { mergeLists } from '@/records/store-record'
 import { isSameValue } from '@/records/versions'
 import { getMissedVisitKeys, wasResidentMet } from '../form/codes'
 import { getPlannedDate } from '../form/dates'
-import { isPersonKey } from '../form/resident-fields'
+import { isResidentKey } from '../form/resident-fields'
 import type { VisitKind } from '../kind'
 
 export const getNonEmptyValues = (values: FormRecord): FormRecord =>
@@ -53,11 +53,11 @@ export function markAsMet(
  * Returns all keys of the fields with entered measurements, and of their dates. Otherwise half of a blood pressure would
  * come from the stored visit.
  */
-function getRelatedMeasurementKeys({ definition: table }: Form, enteredKeys: readonly string[]): string[] {
-  const isMeasured = (key: string) => getValueNature(table, key) === 'measured'
-  const fields = enteredKeys.filter(isMeasured).flatMap((key) => findField(table, key)?.field ?? [])
+function getRelatedMeasurementKeys({ definition }: Form, enteredKeys: readonly string[]): string[] {
+  const isMeasured = (key: string) => getValueNature(definition, key) === 'measured'
+  const fields = enteredKeys.filter(isMeasured).flatMap((key) => findField(definition, key)?.field ?? [])
   const keys = fields.flatMap(keysOf).filter(isMeasured)
-  return [...keys, ...keys.flatMap((key) => findDateKey(table, key) ?? [])]
+  return [...keys, ...keys.flatMap((key) => findDateKey(definition, key) ?? [])]
 }
 
 /** Returns the keys of answers on which entered values depend. The stored answers would hide or lock those values. */
@@ -88,7 +88,7 @@ function getSecondVisitValues(
     nextFlupDate: getPlannedDate(form),
   }
   const enteredKeys = Object.keys(getEnteredValues(form, openedValues)).filter(
-    (key) => record[key] !== automaticDates[key] && !isPersonKey(key),
+    (key) => record[key] !== automaticDates[key] && !isResidentKey(key),
   )
   const keys = new Set([
     ...enteredKeys,
@@ -130,7 +130,7 @@ export function mergeFormIntoVisit(
   const mergedForm = { ...form, record }
   const missingKeys = getMissingFields(mergedForm, kind.rules(mergedForm))
   const fillsGap = ([key]: [string, unknown]) =>
-    missingKeys.includes(key) || (isPersonKey(key) && isEmptyFor.required(record[key]))
+    missingKeys.includes(key) || (isResidentKey(key) && isEmptyFor.required(record[key]))
   // An answer of the second visit can make a text of the first one inapplicable.
   return omitInapplicableValues(form, storedRecord, {
     ...record,

@@ -20,7 +20,7 @@ import { UserFacingError } from '@/records/refusal'
 import { useAppStore } from '@/store/app'
 import { wasResidentMet } from '../form/codes'
 import { proposeNextDate, updateNextDate } from '../form/dates'
-import { fillInNewResident, PERSON_KEYS } from '../form/resident-fields'
+import { fillInNewResident, RESIDENT_DETAIL_KEYS } from '../form/resident-fields'
 import { getFormDay } from '../history-import/items'
 import { getVisitRecordKind, type VisitKind } from '../kind'
 import { runStepsAfterSave } from './after-save'
@@ -158,7 +158,7 @@ export function useVisitPage(kind: VisitKind) {
     onReady: () => isFromDraft && deleteDraft(recordKind, form.record.certNumId),
     openFor: (person) => openVisitOrBlank({ type: 'beginAgain', ...person }),
     residentChange: {
-      residentKeys: PERSON_KEYS,
+      residentKeys: RESIDENT_DETAIL_KEYS,
       needsNumber: true,
       findResidentValues: kind.knownOf,
       onReassigned,

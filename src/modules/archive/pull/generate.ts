@@ -25,10 +25,10 @@ import { toProfile } from '@/sync/download/to-rows'
 import { mergeRequestedRecords } from '@/sync/merge/merge-rows'
 import { addVisit } from '@/visits/deleted-visits'
 import {
-  AT_THE_CLINIC,
-  BY_PHONE,
   getMissedVisitKeys,
   isClassDerived,
+  VISIT_AT_CLINIC_CODE,
+  VISIT_BY_PHONE_CODE,
   wasResidentMet,
 } from '@/visits/form/codes'
 import { omitHistory } from '@/visits/page/new-visit'
@@ -181,7 +181,8 @@ async function generateVisit(tx: Tx, kind: GeneratedKind, day: DayOfCheckup): Pr
   // Who was examined has been met.
   const missed = getMissedVisitKeys(record)
   for (const key of missed) record[key] = ''
-  if (String(record.followupMeth) === BY_PHONE && !isOld) record.followupMeth = AT_THE_CLINIC
+  if (String(record.followupMeth) === VISIT_BY_PHONE_CODE && !isOld)
+    record.followupMeth = VISIT_AT_CLINIC_CODE
   const isNew = (key: string) => !isBlank(found[key]) && toText(found[key]) !== toText(stored?.[key])
   // The doctor may have chosen the class of that day.
   const isChosen = stored && !isClassDerived(stored)

@@ -6,7 +6,7 @@ import { getDietaryConfig, mapUnit, parseDosage } from './catalogue'
 
 const { unitList, dietaryConfig } = partten
 
-const described = (fields: Record<string, string>) =>
+const createDescription = (fields: Record<string, string>) =>
   Object.entries(fields)
     .map(([label, value]) => `<p><strong>${label}</strong></p><p>${value}</p>`)
     .join('')
@@ -23,7 +23,7 @@ it.each([
   ['ml', '6'],
   ['碗', ''],
   ['', ''],
-])('knows the unit %j', (name, code) => {
+])('finds the code of the unit %j', (name, code) => {
   expect(mapUnit(name, unitList)).toBe(code)
 })
 
@@ -38,11 +38,11 @@ it.each([
   ['10-15克', '', '4'],
   ['1/2片', '', '4'],
   ['2次', '', '4'],
-])('reads an amount from "%s" only where it is said plainly', (dosage, amount, unit) => {
+])('parses "%s", but only an unambiguous amount', (dosage, amount, unit) => {
   expect(parseDosage(dosage, unitList)).toEqual({ amount, unit })
 })
 
-it('uses the built-in advice while there is no catalogue, or none for a disease', async () => {
+it('uses the built-in recommendations without a complete catalogue', async () => {
   vi.spyOn(console, 'warn').mockImplementationOnce(() => {})
   expect(await getDietaryConfig(unitList)).toBe(dietaryConfig)
   await initTable('tcm_product')
@@ -52,7 +52,7 @@ it('uses the built-in advice while there is no catalogue, or none for a disease'
   expect(await getDietaryConfig(unitList)).toBe(dietaryConfig)
 })
 
-it('reads the foods out of their descriptions', async () => {
+it('reads the foods from their HTML descriptions', async () => {
   await initTable('tcm_product')
   await initTable('tcm_category')
   await addModel('tcm_category', [
@@ -60,10 +60,10 @@ it('reads the foods out of their descriptions', async () => {
     { id: 2, diseaseType: '痛风' },
   ])
   const descriptions = [
-    described({ 疾病名称: '<b>肝阳</b>上亢', 次数: '每周两次', 剂量: '一次10.5毫克' }),
-    described({ 剂量: '各5' }),
-    described({ 剂量: '2碗' }),
-    described({ 剂量: '适量' }),
+    createDescription({ 疾病名称: '<b>肝阳</b>上亢', 次数: '每周两次', 剂量: '一次10.5毫克' }),
+    createDescription({ 剂量: '各5' }),
+    createDescription({ 剂量: '2碗' }),
+    createDescription({ 剂量: '适量' }),
     null,
   ]
   await addModel(

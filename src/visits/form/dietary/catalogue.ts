@@ -1,10 +1,10 @@
-/** What a doctor can advise residents to eat, from the downloaded catalogue. */
+/** Reads the foods that a doctor can recommend from the downloaded catalogue. */
 import { sqlModel } from '@/database/connection'
 import { type OptionItem, partten } from '@/dictionary'
 import type { DietaryAdvice, DietaryFood } from '@/dictionary/tables/dietary-advice'
 
 export interface CatalogueFood extends DietaryFood {
-  /** The built-in advice has none. */
+  /** The built-in recommendations have no ID. */
   id?: number
 }
 
@@ -27,14 +27,14 @@ export const plainText = (html: string, betweenTags = '') =>
     .replace(/(?:\s|&nbsp;)+/g, ' ')
     .trim()
 
-/** Descriptions are pages: a bold label closes its paragraph, and the next paragraph is the value. */
+/** Descriptions are HTML: a paragraph with a bold label, followed by a paragraph with its value. */
 export function findValueAfterLabel(label: string, html: string): string {
   const [, value = ''] =
     new RegExp(`>\\s*${label}\\s*(?:</\\w+>\\s*)+<p[^>]*>(.*?)</p>`, 'is').exec(html) ?? []
   return plainText(value)
 }
 
-/** The code of the unit that is called so, or nearly so. */
+/** Returns the code of the unit with this name, or with a similar one. */
 export function mapUnit(name: string, units: Units): string {
   if (!name) return ''
   const unit =
@@ -43,13 +43,13 @@ export function mapUnit(name: string, units: Units): string {
   return unit?.value ?? ''
 }
 
-/** One number with one unit, for once. What follows it may say how, but nothing that could be another amount. */
-const PLAIN_AMOUNT =
+/** Matches a single amount with a single unit, such as "每次10克". A text with a second amount doesn't match. */
+const AMOUNT_PATTERN =
   /^(?:一次|每次)?各?\s*(\d+(?:\.\d+)?)\s*((?![次日天])\p{L}{0,2}?)\s*(?:\/次|每次)?(?:[，,；;。（(][^\d一二两三四五六七八九十半]*)?$/u
 
-/** "一次10克" is 10 and 克. What names no unit is weighed; a unit that we don't have stays open. */
+/** Splits "一次10克" into 10 and 克. The default unit is 克, and an unknown unit stays empty. */
 export function parseDosage(dosage: string, units: Units): Pick<DietaryFood, 'amount' | 'unit'> {
-  const [, amount = '', unit] = PLAIN_AMOUNT.exec(dosage) ?? []
+  const [, amount = '', unit] = AMOUNT_PATTERN.exec(dosage) ?? []
   return { amount, unit: mapUnit(unit || '克', units) }
 }
 
@@ -74,7 +74,7 @@ function groupByDisease(products: Product[], units: Units): DietaryGroup[] {
   return Object.values(groups)
 }
 
-/** Foods by the disease that they are for; the built-in advice while there is no catalogue. */
+/** Returns foods grouped by disease. Without a catalogue, returns the built-in recommendations. */
 export async function getDietaryConfig(units: Units): Promise<DietaryGroup[]> {
   try {
     const products = await sqlModel<Product>(

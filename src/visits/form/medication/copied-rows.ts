@@ -1,20 +1,20 @@
-/** The rows in which visits list a resident's drugs. */
+/** Copies the drug rows of one visit for another. */
 
 import type { FormRecord } from '@/forms/types'
 
-/** By these the server knows a row of one particular visit. */
-const SERVER_KEYS = ['id', 'medicineId', 'followId', 'visitId', 'examNum']
+/** Keys that identify a drug row on the server. */
+const ROW_SERVER_KEYS = ['id', 'medicineId', 'followId', 'visitId', 'examNum']
 
-const withoutServerKeys = (row: object) =>
-  Object.fromEntries(Object.entries(row).filter(([key]) => !SERVER_KEYS.includes(key)))
+const omitRowServerKeys = (row: object) =>
+  Object.fromEntries(Object.entries(row).filter(([key]) => !ROW_SERVER_KEYS.includes(key)))
 
-/** A copy for another visit, in which the server gives the rows identifiers of their own. */
+/** Omits the server identifiers, because the server assigns new ones to the copy. */
 export const copyMedicationRows = (rows: unknown): unknown[] =>
   Array.isArray(rows)
-    ? rows.map((row) => (row && typeof row === 'object' ? withoutServerKeys(row) : row))
+    ? rows.map((row) => (row && typeof row === 'object' ? omitRowServerKeys(row) : row))
     : []
 
-/** Whatever lists a record has. */
+/** Copies all lists of a record. */
 export const copyListRows = (record: FormRecord): FormRecord =>
   Object.fromEntries(
     Object.entries(record).map(([key, value]) => [

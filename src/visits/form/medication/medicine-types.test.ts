@@ -2,9 +2,14 @@ import { beforeEach, expect, it } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
 import type { DictionaryItem } from '@/config/types'
 import { installTestPlatform } from '@/platform/testing'
-import { getMedicineTypeName, getMedicineTypes, medicineTypeFields, medicineTypeOf } from './medicine-types'
+import {
+  createMedicineTypeFields,
+  getMedicineType,
+  getMedicineTypeName,
+  getMedicineTypes,
+} from './medicine-types'
 
-const node = (
+const createNode = (
   dictKey: string,
   dictValue: string,
   sort: number,
@@ -18,7 +23,7 @@ const node = (
   ...(children && { children }),
 })
 
-const download = (children: DictionaryItem[]) =>
+const storeTypes = (children: DictionaryItem[]) =>
   setCachedConfig('dictionaryMap', [{ code: 'app_medicine_type', children }])
 
 beforeEach(() => {
@@ -26,7 +31,7 @@ beforeEach(() => {
   setCachedConfig('dictionaryMap', [])
 })
 
-it('names the types with their diseases', () => {
+it('returns the types with their diseases', () => {
   expect(['11', '31', '99', ''].map(getMedicineTypeName)).toEqual(['高血压 / 钙拮抗剂', '结核病', '', ''])
   expect(getMedicineTypes().map(({ title, types }) => [title, types.length])).toEqual([
     ['高血压', 10],
@@ -36,22 +41,25 @@ it('names the types with their diseases', () => {
   ])
 })
 
-it('prefers the types that the server sends, in its order', () => {
-  download([node('b', '外用', 2), node('a', '降压', 1, [node('a2', '二', 9), node('a1', '一', 3)])])
+it('prefers the downloaded types, in the server’s order', () => {
+  storeTypes([
+    createNode('b', '外用', 2),
+    createNode('a', '降压', 1, [createNode('a2', '二', 9), createNode('a1', '一', 3)]),
+  ])
   expect(getMedicineTypes().flatMap(({ types }) => types.map(({ text }) => text))).toEqual([
     '一',
     '二',
     '外用',
   ])
   expect(getMedicineTypeName('a1')).toBe('降压 / 一')
-  download([])
+  storeTypes([])
   expect(getMedicineTypes()).toEqual([])
   expect(getMedicineTypeName('11')).toBe('高血压 / 钙拮抗剂')
 })
 
-it('finds the type of a drug that comes from another kind of visit, and clears it there too', () => {
+it('reads and clears the type of a drug that was copied from another kind of visit', () => {
   const row = { hyptensMedicineType: '', medicationType: '11' }
-  expect(medicineTypeOf(row, 'hyptensMedicineType')).toBe('11')
-  const cleared = { ...row, ...medicineTypeFields(row, 'hyptensMedicineType', '') }
-  expect(medicineTypeOf(cleared, 'hyptensMedicineType')).toBe('')
+  expect(getMedicineType(row, 'hyptensMedicineType')).toBe('11')
+  const clearedRow = { ...row, ...createMedicineTypeFields(row, 'hyptensMedicineType', '') }
+  expect(getMedicineType(clearedRow, 'hyptensMedicineType')).toBe('')
 })

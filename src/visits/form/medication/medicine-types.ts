@@ -1,18 +1,20 @@
-/** Kinds of drugs by the disease that they are for, and their names. */
+/** Types of drugs, grouped by disease. */
 import { getDictionaryMap } from '@/config/cache'
 import { createOptions, type OptionItem } from '@/dictionary/options/option'
 
-interface TypeNode extends OptionItem {
+interface MedicineTypeNode extends OptionItem {
   sort?: unknown
-  children?: readonly TypeNode[]
+  children?: readonly MedicineTypeNode[]
 }
 
-const kind = (name: `${string} ${string}`, ...types: `${string} ${string}`[]): TypeNode[] =>
-  createOptions(name).map((item) => ({ ...item, children: createOptions(...types) }))
+const createTypeGroup = (
+  name: `${string} ${string}`,
+  ...types: `${string} ${string}`[]
+): MedicineTypeNode[] => createOptions(name).map((item) => ({ ...item, children: createOptions(...types) }))
 
-/** Until the server's dictionary is downloaded. */
-const drugDefaultData: readonly TypeNode[] = [
-  ...kind(
+/** Used until the server's dictionary is downloaded. */
+const drugDefaultData: readonly MedicineTypeNode[] = [
+  ...createTypeGroup(
     '1 高血压',
     '10 其他',
     '11 钙拮抗剂',
@@ -25,7 +27,7 @@ const drugDefaultData: readonly TypeNode[] = [
     '18 α阻滞剂',
     '19 α+β阻滞剂',
   ),
-  ...kind(
+  ...createTypeGroup(
     '2 糖尿病',
     '21 磺脲类',
     '22 双胍类',
@@ -36,63 +38,65 @@ const drugDefaultData: readonly TypeNode[] = [
     '27 中药',
     '28 其他',
   ),
-  ...kind('31 结核病'),
-  ...kind('41 精神障碍'),
-  ...kind('6 慢阻肺', '61 吸入', '62 口服', '63 雾化', '64 输液'),
-  ...kind('51 其他'),
+  ...createTypeGroup('31 结核病'),
+  ...createTypeGroup('41 精神障碍'),
+  ...createTypeGroup('6 慢阻肺', '61 吸入', '62 口服', '63 雾化', '64 输液'),
+  ...createTypeGroup('51 其他'),
 ]
 
-const downloaded = (): readonly TypeNode[] | undefined =>
+const getDownloadedTypes = (): readonly MedicineTypeNode[] | undefined =>
   getDictionaryMap().find(({ code }) => code === 'app_medicine_type')?.children
 
-const toOption = ({ dictKey, dictValue, value, text }: TypeNode): OptionItem => ({
+const toOption = ({ dictKey, dictValue, value, text }: MedicineTypeNode): OptionItem => ({
   value: dictKey || value,
   text: dictValue || text,
 })
 
-const placeOf = ({ sort }: TypeNode) => {
-  const place = Number.parseFloat(String(sort))
-  return Number.isNaN(place) ? Number.POSITIVE_INFINITY : place
+const getSortNumber = ({ sort }: MedicineTypeNode) => {
+  const sortNumber = Number.parseFloat(String(sort))
+  return Number.isNaN(sortNumber) ? Number.POSITIVE_INFINITY : sortNumber
 }
 
-const inOrder = (nodes: readonly TypeNode[]) =>
-  nodes.toSorted((a, b) => (placeOf(a) === placeOf(b) ? 0 : placeOf(a) - placeOf(b)))
+const sortNodes = (nodes: readonly MedicineTypeNode[]) =>
+  nodes.toSorted((a, b) => (getSortNumber(a) === getSortNumber(b) ? 0 : getSortNumber(a) - getSortNumber(b)))
 
 export interface MedicineTypeGroup {
   title: string
   types: OptionItem[]
 }
 
-/** What can be chosen, under the disease that it is for; at the end what has no further division. */
+/** Returns the types of drugs by disease. Types without subtypes form the last group. */
 export function getMedicineTypes(): MedicineTypeGroup[] {
-  const nodes = inOrder(downloaded() ?? drugDefaultData)
-  const divided = nodes.filter(({ children }) => children?.length)
-  const others = nodes.filter((node) => !divided.includes(node))
-  const groups = divided.map((node) => ({
+  const nodes = sortNodes(getDownloadedTypes() ?? drugDefaultData)
+  const nodesWithChildren = nodes.filter(({ children }) => children?.length)
+  const otherNodes = nodes.filter((node) => !nodesWithChildren.includes(node))
+  const groups = nodesWithChildren.map((node) => ({
     title: toOption(node).text,
-    types: inOrder(node.children ?? []).map(toOption),
+    types: sortNodes(node.children ?? []).map(toOption),
   }))
-  return others.length ? [...groups, { title: '其他种类', types: others.map(toOption) }] : groups
+  return otherNodes.length ? [...groups, { title: '其他种类', types: otherNodes.map(toOption) }] : groups
 }
 
-const withNames = (nodes: readonly TypeNode[], parent = ''): [code: string, name: string][] =>
+const listTypeNames = (nodes: readonly MedicineTypeNode[], parent = ''): [code: string, name: string][] =>
   nodes.flatMap((node) => {
     const { value, text } = toOption(node)
-    return [[value, parent ? `${parent} / ${text}` : text], ...withNames(node.children ?? [], text)]
+    return [[value, parent ? `${parent} / ${text}` : text], ...listTypeNames(node.children ?? [], text)]
   })
 
-/** "高血压 / 钙拮抗剂"; the empty text for a code that nobody knows. */
+/** Returns a name such as "高血压 / 钙拮抗剂", or an empty text for an unknown code. */
 export function getMedicineTypeName(code: string): string {
-  const types = downloaded()
-  return withNames(types?.length ? types : drugDefaultData).find(([known]) => known === code)?.[1] ?? ''
+  const types = getDownloadedTypes()
+  return listTypeNames(types?.length ? types : drugDefaultData).find(([known]) => known === code)?.[1] ?? ''
 }
 
-/** Each kind of visit has a key of its own for the type of a drug; rows that come from another keep theirs. */
+/**
+ * Each kind of visit has its own key for the drug type. A row that was copied from another kind keeps the former key.
+ */
 const TYPE_KEYS = ['medicationType', 'hyptensMedicineType', 'diabatesMedicineType']
 
-export const medicineTypeOf = (row: Record<string, unknown>, ownKey: string): string =>
+export const getMedicineType = (row: Record<string, unknown>, ownKey: string): string =>
   String([ownKey, ...TYPE_KEYS].map((key) => row[key]).find(Boolean) ?? '')
 
-/** The type under the own key and under those of other visits that the row holds, which would bring an old one back. */
-export const medicineTypeFields = (row: Record<string, unknown>, ownKey: string, code: string) =>
+/** Sets the type under all keys that the row has. Otherwise its old type would reappear. */
+export const createMedicineTypeFields = (row: Record<string, unknown>, ownKey: string, code: string) =>
   Object.fromEntries([ownKey, ...TYPE_KEYS.filter((key) => key in row)].map((key) => [key, code]))
