@@ -7,45 +7,50 @@ import type { ArchiveRow } from '@/records/archive'
 import type { StoredRecord } from '@/records/stored'
 import { isDoctorGone } from './teams'
 
-/** Who made a contract, and how it ended. */
-const HISTORY = [
+/** The keys of a contract's creation and termination. */
+const HISTORY_KEYS = [
   ...['logeTime', 'inputter', 'inputterId', 'createId', 'createPer', 'createName', 'createUser'],
   ...['signingStatus', 'isTerminContract', 'dissolTime', 'dissolver', 'dissolverSigin', 'terminReason'],
 ]
-const DOCTOR = ['contractDocId', 'contractDoc', 'assesDoc', 'assesDocName']
+const DOCTOR_KEYS = ['contractDocId', 'contractDoc', 'assesDoc', 'assesDocName']
 
-/** What a new contract takes over from the last one: neither its history nor a doctor who has left. */
-export function copyLastContract(last: StoredRecord): StoredRecord {
-  const dropped = new Set([...HISTORY, ...(isDoctorGone(last.contractDocId) ? DOCTOR : [])])
-  return Object.fromEntries(Object.entries(last).filter(([key]) => !dropped.has(key)))
+/** Copies the last contract for a new one, without its history and without a doctor who has left. */
+export function copyLastContract(lastContract: StoredRecord): StoredRecord {
+  const omittedKeys = new Set([
+    ...HISTORY_KEYS,
+    ...(isDoctorGone(lastContract.contractDocId) ? DOCTOR_KEYS : []),
+  ])
+  return Object.fromEntries(Object.entries(lastContract).filter(([key]) => !omittedKeys.has(key)))
 }
 
 /**
- * Whether a telephone number that stood somewhere at a time is later than those of the last contract. One that a contract
- * before had already is not: the resident has told another one when signing.
+ * Whether a phone number, stored at `time`, is newer than the last contract. A number from an earlier contract isn't:
+ * the resident has given another one since.
  */
 export const isNewerPhoneNumber = (
   number: unknown,
   time: unknown,
   { signaTime }: StoredRecord,
-  contractsBefore: readonly StoredRecord[],
+  earlierContracts: readonly StoredRecord[],
 ): boolean =>
   !!number &&
   parseDay(time) > parseDay(signaTime) &&
-  !contractsBefore.some((contract) => Object.values(contract).includes(number))
+  !earlierContracts.some((contract) => Object.values(contract).includes(number))
 
-/** What the contract page is opened with for a resident: the new contract goes on from their last one. */
+/** A new contract is prefilled from the resident's last one, if there is any. */
 export async function getContractPageQuery({
   certNumId,
   residentName,
   specPopClass,
 }: Pick<ArchiveRow, 'certNumId' | 'residentName' | 'specPopClass'>): Promise<PageQuery> {
-  const [last] = certNumId
+  const [lastContract] = certNumId
     ? await sqlModel<{ id: number }>(
         `SELECT id FROM personSign WHERE ${buildResidentCondition()} AND ${notDeletedCondition()}
          ORDER BY lastTime DESC, id DESC LIMIT 1`,
         [certNumId],
       )
     : []
-  return last ? { type: 'create', id: last.id } : { type: 'create1', certNumId, residentName, specPopClass }
+  return lastContract
+    ? { type: 'create', id: lastContract.id }
+    : { type: 'create1', certNumId, residentName, specPopClass }
 }

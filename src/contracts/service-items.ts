@@ -1,6 +1,6 @@
 /**
- * The services that a contract promises. Packages are made for classes of the population, so the classes of a resident
- * say what is offered, and what is chosen widens the classes.
+ * The services of a contract. Packages are made for population classes: a resident's classes decide which services are
+ * offered, and selected services can add classes.
  */
 import { uniqueBy } from '@/common/values'
 import { getServiceData } from '@/config/cache'
@@ -12,42 +12,48 @@ export interface ServiceGroup {
   items: readonly ServiceItem[]
 }
 
-/** A package for everybody, and the class of people without any other. */
-const GENERAL = '00'
+/** Class of packages for everybody, and of residents without any other class. */
+const GENERAL_CLASS_CODE = '00'
 
-/** Codes or numbers from a list or from a text joined by commas, each once. */
+/** Splits a list or a comma-separated text into unique codes or numbers. */
 export function splitFamilySigningServiceNumbers(value: unknown): string[] {
   const parts = Array.isArray(value) ? value : String(value ?? '').split(',')
   return [...new Set(parts.map((part) => String(part ?? '').trim()).filter(Boolean))]
 }
 
-const packages = (): ServicePackages[] => getServiceData().ccspList ?? []
+const getPackages = (): ServicePackages[] => getServiceData().ccspList ?? []
 
-const itemsOf = ({ hdoctorSerItemList = [] }: ServicePackages): ServiceItem[] =>
+const getPackageItems = ({ hdoctorSerItemList = [] }: ServicePackages): ServiceItem[] =>
   hdoctorSerItemList.map(({ serNo, servItemName }) => ({ serNo: String(serNo ?? ''), servItemName }))
 
-const withoutDoubles = (items: readonly ServiceItem[]): ServiceItem[] => {
-  const numberOf = ({ serNo }: ServiceItem) => serNo
-  return uniqueBy(items.filter(numberOf), numberOf)
+const omitDuplicates = (items: readonly ServiceItem[]): ServiceItem[] => {
+  const getNumber = ({ serNo }: ServiceItem) => serNo
+  return uniqueBy(items.filter(getNumber), getNumber)
 }
 
-/** The items that people of a class are offered; a package for everybody counts for nobody in particular. */
-const itemsForClass = (code: string): ServiceItem[] =>
-  packages().flatMap((one) => {
+/** A package for everybody belongs to the general class only, whatever other classes it lists. */
+const getItemsForClass = (code: string): ServiceItem[] =>
+  getPackages().flatMap((one) => {
     const codes = splitFamilySigningServiceNumbers(one.popClass)
-    return (codes.includes(GENERAL) ? code === GENERAL : codes.includes(code)) ? itemsOf(one) : []
+    return (codes.includes(GENERAL_CLASS_CODE) ? code === GENERAL_CLASS_CODE : codes.includes(code))
+      ? getPackageItems(one)
+      : []
   })
 
-/** The classes of each package that has the item. */
-const classesWith = (number: string): string[][] =>
-  packages()
-    .filter((one) => itemsOf(one).some(({ serNo }) => serNo === number))
+/** Returns the classes of each package that contains the service. */
+const getClassesWithItem = (number: string): string[][] =>
+  getPackages()
+    .filter((one) => getPackageItems(one).some(({ serNo }) => serNo === number))
     .map((one) => splitFamilySigningServiceNumbers(one.popClass))
 
 export const getServiceNames = (): ReadonlyMap<string, string> =>
-  new Map(packages().flatMap((one) => itemsOf(one).map(({ serNo, servItemName }) => [serNo, servItemName])))
+  new Map(
+    getPackages().flatMap((one) =>
+      getPackageItems(one).map(({ serNo, servItemName }) => [serNo, servItemName]),
+    ),
+  )
 
-/** Of the chosen items those that a package has. */
+/** Leaves out services that no package contains any more. */
 export function getSelectedServiceNames(selection: unknown): string[] {
   const names = getServiceNames()
   return splitFamilySigningServiceNumbers(selection).flatMap((number) => names.get(number) ?? [])
@@ -56,62 +62,68 @@ export function getSelectedServiceNames(selection: unknown): string[] {
 export const getPopulationClassNames = (codes: unknown): string[] =>
   splitFamilySigningServiceNumbers(codes).map((code) => partten.spopClassMap[code] ?? '')
 
-/** All classes of both, without the general one; the first list as it is when nothing is left. */
-function mergeClasses(own: unknown, others: readonly string[]): string {
-  const codes = [...splitFamilySigningServiceNumbers(own), ...others].filter((code) => code !== GENERAL)
-  return [...new Set(codes)].join(',') || String(own ?? '').trim()
+/** Combines both, without the general class. If no class remains, returns `currentClasses` unchanged. */
+function mergeClasses(currentClasses: unknown, addedCodes: readonly string[]): string {
+  const codes = [...splitFamilySigningServiceNumbers(currentClasses), ...addedCodes].filter(
+    (code) => code !== GENERAL_CLASS_CODE,
+  )
+  return [...new Set(codes)].join(',') || String(currentClasses ?? '').trim()
 }
 
-export const mergeFamilySigningMemberPopClassWithProfile = (own: unknown, ofArchive: unknown): string =>
-  mergeClasses(own, splitFamilySigningServiceNumbers(ofArchive))
+export const mergeFamilySigningMemberPopClassWithProfile = (
+  memberClasses: unknown,
+  archiveClasses: unknown,
+): string => mergeClasses(memberClasses, splitFamilySigningServiceNumbers(archiveClasses))
 
 /**
- * Packages share items, and a check-up makes nobody a diabetic: an item tells only of a class for which all its packages
- * are made, and nothing of who is offered it anyway.
+ * Adds the classes that the selected services imply. Packages share services, so a service implies only classes that all
+ * its packages have in common, and none if the resident is offered it anyway.
  */
 export function resolveFamilySigningMemberPopClassAfterServiceConfirm(
-  own: unknown,
+  currentClasses: unknown,
   numbers: readonly string[],
 ): string {
-  const classes = splitFamilySigningServiceNumbers(own).filter((code) => code !== GENERAL)
-  const added = numbers.map(classesWith).flatMap(([first = [], ...others]) => {
+  const classes = splitFamilySigningServiceNumbers(currentClasses).filter(
+    (code) => code !== GENERAL_CLASS_CODE,
+  )
+  const addedCodes = numbers.map(getClassesWithItem).flatMap(([first = [], ...others]) => {
     const isOffered = [first, ...others].flat().some((code) => classes.includes(code))
     return isOffered ? [] : first.filter((code) => others.every((codes) => codes.includes(code)))
   })
-  return mergeClasses(own, added)
+  return mergeClasses(currentClasses, addedCodes)
 }
 
-/** Numbers that no package has any more are dropped, unless no package is here at all. */
+/** Removes services that no package contains any more, unless the device has no packages at all. */
 export function sanitizeFamilySigningSelectedServiceNumbers(selection: unknown): string[] {
-  const known = getServiceNames()
+  const serviceNames = getServiceNames()
   const numbers = splitFamilySigningServiceNumbers(selection)
-  return known.size ? numbers.filter((number) => known.has(number)) : numbers
+  return serviceNames.size ? numbers.filter((number) => serviceNames.has(number)) : numbers
 }
 
-/** What a resident is offered: first what is for everybody, then what is for each of their classes. */
+/** Returns the services for everybody first, then those for each class. */
 export const getOfferedServiceItems = (classes: unknown): ServiceItem[] => {
-  const codes = splitFamilySigningServiceNumbers(classes).filter((code) => code !== GENERAL)
-  return classes ? withoutDoubles([GENERAL, ...codes].flatMap(itemsForClass)) : []
+  const codes = splitFamilySigningServiceNumbers(classes).filter((code) => code !== GENERAL_CLASS_CODE)
+  return classes ? omitDuplicates([GENERAL_CLASS_CODE, ...codes].flatMap(getItemsForClass)) : []
 }
 
-/** Every package by itself. */
+/** Returns one group for each package. */
 export const getAllPackages = (): ServiceGroup[] =>
-  packages()
+  getPackages()
     .map((one) => ({
       name: partten.spopClassMap[one.popClass] || one.popClassName || '服务包',
-      items: itemsOf(one),
+      items: getPackageItems(one),
     }))
     .filter(({ items }) => items.length)
 
-/** One group for everybody and one for each class; empty for somebody without a class. */
+/** Returns one group for everybody and one for each class, or no group if the resident has no class. */
 export function getPackagesForClasses(classes: unknown, chosen: readonly string[]): ServiceGroup[] {
-  const ofChosen = chosen.flatMap(classesWith).flat()
-  const codes = [...new Set([...splitFamilySigningServiceNumbers(classes), ...ofChosen])]
+  const classesOfChosenItems = chosen.flatMap(getClassesWithItem).flat()
+  const codes = [...new Set([...splitFamilySigningServiceNumbers(classes), ...classesOfChosenItems])]
   if (!codes.length) return []
-  return [GENERAL, ...codes.filter((code) => code !== GENERAL)]
+  return [GENERAL_CLASS_CODE, ...codes.filter((code) => code !== GENERAL_CLASS_CODE)]
     .map((code) => ({
-      name: partten.spopClassMap[code] || (code === GENERAL ? '通用服务包' : '未知人群服务包'),
-      items: withoutDoubles(itemsForClass(code)),
+      name: partten.spopClassMap[code] || (code === GENERAL_CLASS_CODE ? '通用服务包' : '未知人群服务包'),
+      items: omitDuplicates(getItemsForClass(code)),
     }))
     .filter(({ items }) => items.length)
 }

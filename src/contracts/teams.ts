@@ -1,23 +1,23 @@
-/** The teams and doctors with whom contracts are made, as the server sent them last. */
+/** The teams and doctors with whom contracts are signed, as last received from the server. */
 import { toText } from '@/common/values'
 import { getDoctorList, getServiceData, setCachedConfig } from '@/config/cache'
 import type { DoctorTeam } from '@/config/types'
 import type { OptionItem } from '@/dictionary'
 
-const doctorTeams = (): DoctorTeam[] => getServiceData().doctorTeamList ?? []
+const getDoctorTeams = (): DoctorTeam[] => getServiceData().doctorTeamList ?? []
 
 export const findDoctorTeam = (teamNo: unknown): DoctorTeam | undefined =>
-  teamNo ? doctorTeams().find((team) => String(team.teamNo) === String(teamNo)) : undefined
+  teamNo ? getDoctorTeams().find((team) => String(team.teamNo) === String(teamNo)) : undefined
 
-/** It was there once. Nobody signs anew with it. */
+/** Whether the team no longer exists, so that no new contract can be signed with it. */
 export const isTeamGone = (teamNo: unknown): boolean =>
-  !!teamNo && doctorTeams().length > 0 && !findDoctorTeam(teamNo)
+  !!teamNo && getDoctorTeams().length > 0 && !findDoctorTeam(teamNo)
 
 export const getTeamOptions = (): OptionItem[] =>
-  doctorTeams().map(({ teamNo, teamName }) => ({ value: String(teamNo), text: teamName }))
+  getDoctorTeams().map(({ teamNo, teamName }) => ({ value: String(teamNo), text: teamName }))
 
 export interface ContractDoctor {
-  /** By which contracts name the doctor. */
+  /** Identifies the doctor in contracts. */
   key: string
   text: string
   doctorNo: string
@@ -25,30 +25,30 @@ export interface ContractDoctor {
   teamNo: string
 }
 
-const NO_TEAM = '未分组'
+const NO_TEAM_NAME = '未分组'
 
-/** Each doctor once, under the first team that lists them; then those without a team. */
+/** Lists each doctor once, with the first team that contains them. Doctors without a team come last. */
 export function getContractDoctors(): ContractDoctor[] {
-  const listed = getDoctorList()
+  const listedDoctors = getDoctorList()
   const doctors = new Map<string, ContractDoctor>()
-  for (const { teamNo, teamName = '', hds = [] } of doctorTeams()) {
+  for (const { teamNo, teamName = '', hds = [] } of getDoctorTeams()) {
     for (const { doctorCode, doctorName = '', doctorNo } of hds) {
       const key = String(doctorCode ?? '')
       if (!key || doctors.has(key)) continue
-      const known = listed.find((doctor) => String(doctor.doctorNo) === key)
-      const number = String(doctorNo || known?.doctorNo || '')
+      const listedDoctor = listedDoctors.find((doctor) => String(doctor.doctorNo) === key)
+      const number = String(doctorNo || listedDoctor?.doctorNo || '')
       doctors.set(key, { key, text: doctorName, doctorNo: number, teamName, teamNo: String(teamNo) })
     }
   }
-  for (const { doctorNo, name } of listed) {
+  for (const { doctorNo, name } of listedDoctors) {
     const key = String(doctorNo ?? '')
     if (!key || doctors.has(key)) continue
-    doctors.set(key, { key, text: name ?? '', doctorNo: key, teamName: NO_TEAM, teamNo: '' })
+    doctors.set(key, { key, text: name ?? '', doctorNo: key, teamName: NO_TEAM_NAME, teamNo: '' })
   }
   return [...doctors.values()]
 }
 
-/** No list has the doctor any more. Nobody signs anew with them, either. */
+/** Whether no list contains the doctor any more, so that no new contract can be signed with them. */
 export function isDoctorGone(id: unknown): boolean {
   const doctors = getContractDoctors()
   return (
@@ -56,22 +56,22 @@ export function isDoctorGone(id: unknown): boolean {
   )
 }
 
-/** The doctors of a team; everybody when it has none of its own. */
+/** Returns all doctors if the team has none. */
 export function getDoctorsOfTeam(
   doctors: readonly ContractDoctor[],
   teamNo: unknown,
 ): readonly ContractDoctor[] {
-  const own = doctors.filter((doctor) => doctor.teamNo === String(teamNo ?? ''))
-  return teamNo && own.length ? own : doctors
+  const teamDoctors = doctors.filter((doctor) => doctor.teamNo === String(teamNo ?? ''))
+  return teamNo && teamDoctors.length ? teamDoctors : doctors
 }
 
-/** A corrected telephone number holds until the server sends the teams anew. */
+/** The corrected number stays until the teams are downloaded again. */
 export function saveTeamPhone(teamNo: unknown, mobile: string): void {
   if (!mobile || findDoctorTeam(teamNo)?.mobile === mobile) return
   const data = getServiceData()
-  const isThis = (team: DoctorTeam) => String(team.teamNo) === String(teamNo)
+  const isSameTeam = (team: DoctorTeam) => String(team.teamNo) === String(teamNo)
   setCachedConfig('serviceData', {
     ...data,
-    doctorTeamList: doctorTeams().map((team) => (isThis(team) ? { ...team, mobile } : team)),
+    doctorTeamList: getDoctorTeams().map((team) => (isSameTeam(team) ? { ...team, mobile } : team)),
   })
 }

@@ -1,35 +1,35 @@
-/** How long a contract runs. */
+/** The term of a contract and its end date. */
 import dayjs from 'dayjs'
 import { parseDay } from '@/common/dates'
 import type { OptionItem } from '@/dictionary'
 import type { DateField, FieldHandler } from '@/forms/types'
 import { withUndo } from '@/forms/way-back'
 
-/** The same day that many years later; 29 February becomes the 28th where there is none. */
+/** 29 February becomes 28 February if the year has no leap day. */
 export const addYears = (day: unknown, years: unknown): string => {
   const date = dayjs(parseDay(day) || null)
   return date.isValid() ? date.add(Number(years) || 0, 'year').format('YYYY-MM-DD') : ''
 }
 
-/** In years. */
+/** Terms in years. */
 export const getTermOptions = (): OptionItem[] =>
   ['1', '2', '3', '4', '5'].map((term) => ({ value: term, text: term }))
 
-/** Shown and never typed: the end follows from the first day and the years. */
+/** Calculated from the first day and the term, so the doctor can't edit it. */
 export const contractEndField: DateField<'validTermYear'> = {
   kind: 'date',
   label: '到期日期',
   key: 'validTermYear',
   marked: true,
-  // Never enabled: there is no condition that could hold.
+  // An empty condition is never true, so the field stays disabled.
   enable: { any: [] },
 }
 
-/** After the first day or the years were changed. Nobody could add an end that is missing. */
-export function createEndDateHandler(renew: FieldHandler): FieldHandler {
-  const follow = withUndo([contractEndField.key], ['signaTime', 'validTerm'], renew)
+/** Handles changes of the first day and the term. Also fills in a missing end date, which the doctor can't type. */
+export function createEndDateHandler(updateEndDate: FieldHandler): FieldHandler {
+  const updateWithUndo = withUndo([contractEndField.key], ['signaTime', 'validTerm'], updateEndDate)
   return (form, value, before) => {
-    follow(form, value, before)
-    if (!form.record[contractEndField.key]) renew(form, value)
+    updateWithUndo(form, value, before)
+    if (!form.record[contractEndField.key]) updateEndDate(form, value)
   }
 }

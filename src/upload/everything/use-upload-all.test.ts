@@ -55,7 +55,7 @@ async function open() {
   await all.search()
   const total = ({ total }: { total: number }) => total
   expect(Object.values(all.uploadAllInfo).map(total)).toEqual([1, 2, 0, 0, 1, 0, 1])
-  expect(all.elsewhere.value).toEqual([
+  expect(all.waitingElsewhere.value).toEqual([
     { name: '糖尿病随访', count: 1 },
     { name: '一般人群随访', count: 1 },
     { name: '高血压专档', count: 1 },
@@ -98,10 +98,10 @@ it('says that the server had an archive of a resident already', async () => {
   const { certNumId, residentName } = known!
   const data = JSON.stringify({ certNumId, residentName, phoneNum: '139' })
   await store('profile', String(certNumId), { residentName, data })
-  const { search, uploadAll, checking } = useUploadAll()
+  const { search, uploadAll, checkedKindName } = useUploadAll()
   await search()
   const shown: string[] = []
-  watch(checking, (name) => shown.push(name), { flush: 'sync' })
+  watch(checkedKindName, (name) => shown.push(name), { flush: 'sync' })
   await uploadAll()
   expect(device.feedback.toasts).toEqual(['1位居民在服务器上已有档案，已与本机的合并'])
   expect(shown).toEqual(['个人档案', ''])
@@ -131,7 +131,7 @@ it('names who was refused, and why, until the record is corrected', async () => 
     certNumId: first,
     msg: '居民已迁出',
   })
-  const { uploadAll, uploadAllInfo, elsewhere, search } = await open()
+  const { uploadAll, uploadAllInfo, waitingElsewhere, search } = await open()
   await uploadAll()
   expect(uploadAllInfo.hypertension).toEqual({ total: 0, success: 0, fail: 2 })
   expect(device.feedback.toasts).toEqual(['有部分上传失败'])
@@ -141,8 +141,8 @@ it('names who was refused, and why, until the record is corrected', async () => 
   await editModel('followUp', 'id = ?', { reason: '' }, [failures[0]!.id])
   expect(await readFailedUploads()).toEqual([failures[1]])
 
-  // Once it was read, it stands among what waits elsewhere.
-  const named = () => elsewhere.value.find(({ name }) => name === '高血压随访')?.count
+  // Once the doctor has read the reasons, the refused visits count as waiting elsewhere.
+  const named = () => waitingElsewhere.value.find(({ name }) => name === '高血压随访')?.count
   expect(named()).toBeUndefined()
   deleteFailures(failures)
   await search()

@@ -1,4 +1,4 @@
-/** "一键上传": sends all that waits, kind after kind, and keeps count for whoever shows it. */
+/** "一键上传": uploads all waiting records, one kind after another, and counts the results. */
 import { computed, reactive, ref, shallowRef } from 'vue'
 import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
@@ -16,52 +16,55 @@ import {
   type WaitingRows,
 } from './waiting'
 
-const FIRST_PERCENT = 25
+const START_PERCENT = 25
 
-interface Count {
+interface UploadCounts {
   total: number
   success: number
   fail: number
 }
 
-const perKind = <Value>(make: () => Value) =>
-  Object.fromEntries(OFFERED_KINDS.map(({ kind }) => [kind, make()])) as Record<OfferedKind, Value>
+const createPerKind = <Value>(createValue: () => Value) =>
+  Object.fromEntries(OFFERED_KINDS.map(({ kind }) => [kind, createValue()])) as Record<OfferedKind, Value>
 
 export function useUploadAll() {
-  /** What came of the latest upload of each kind stays until the next one. */
-  const uploadAllInfo = reactive(perKind<Count>(() => ({ total: 0, success: 0, fail: 0 })))
-  const uploadAllData = shallowRef<WaitingRows>(perKind(() => []))
+  /** Counts of the latest upload of each kind. */
+  const uploadAllInfo = reactive(createPerKind<UploadCounts>(() => ({ total: 0, success: 0, fail: 0 })))
+  const uploadAllData = shallowRef<WaitingRows>(createPerKind(() => []))
   const uploadAllType = ref<number[]>([1, 2, 3])
   const loading = ref(false)
-  /** Nothing is shown before the first run. */
+  /** Progress in percent; undefined before the first upload. */
   const current = ref<number>()
-  /** Of which kind the server is asked what it holds. */
-  const checking = ref('')
-  /** What waits in other lists. */
-  const elsewhere = shallowRef<Awaited<ReturnType<typeof countWaitingElsewhere>>>([])
+  /** The kind of records that are being compared with the server. */
+  const checkedKindName = ref('')
+  /** Numbers of records that only their own lists upload. */
+  const waitingElsewhere = shallowRef<Awaited<ReturnType<typeof countWaitingElsewhere>>>([])
   const isNoData = computed(() => Object.values(uploadAllData.value).every((rows) => !rows.length))
 
   async function search(): Promise<void> {
     try {
-      const waiting = await findWaitingRows()
-      elsewhere.value = await countWaitingElsewhere(waiting)
-      uploadAllData.value = waiting
+      const waitingRows = await findWaitingRows()
+      waitingElsewhere.value = await countWaitingElsewhere(waitingRows)
+      uploadAllData.value = waitingRows
     } catch (error) {
       console.error('查询未上传数据失败', error)
-      uploadAllData.value = perKind(() => [])
+      uploadAllData.value = createPerKind(() => [])
       $toast('查询失败，请重试')
     }
     for (const { kind } of OFFERED_KINDS) uploadAllInfo[kind].total = uploadAllData.value[kind].length
   }
 
-  /** After an interruption the next run goes on from here: a second time would undo a colleague's correction. */
-  function leaveOut(kind: OfferedKind): void {
+  /**
+   * Called after each finished kind. After an interruption, the next run doesn't send it again, which could overwrite a
+   * colleague's corrections.
+   */
+  function clearWaitingRows(kind: OfferedKind): void {
     uploadAllData.value = { ...uploadAllData.value, [kind]: [] }
     uploadAllInfo[kind].total = 0
   }
 
-  /** Answers false when the server gave no results: the kinds after this one wait for the next time. */
-  async function uploadOne(
+  /** Returns false if the server gave no results. The remaining kinds then wait for the next upload. */
+  async function uploadWaitingRows(
     kind: OfferedKind,
     inputter: Inputter | undefined,
     notes: string[],
@@ -73,7 +76,7 @@ export function useUploadAll() {
       deviceId: false,
       isEverything: true,
       onAsking(isAsking) {
-        checking.value = isAsking ? recordKinds[kind].name : ''
+        checkedKindName.value = isAsking ? recordKinds[kind].name : ''
       },
       kind: (await loadUploadKind(kind)).amongAll,
       onProgress,
@@ -87,25 +90,28 @@ export function useUploadAll() {
 
   async function uploadAll(inputter?: Inputter): Promise<void> {
     if (loading.value) return
-    const chosen = OFFERED_KINDS.filter(({ value }) => uploadAllType.value.includes(value)).map(
+    const selectedKinds = OFFERED_KINDS.filter(({ value }) => uploadAllType.value.includes(value)).map(
       ({ kind }) => kind,
     )
-    const kinds = SENDING_ORDER.filter((kind) => chosen.includes(kind) && uploadAllData.value[kind].length)
-    // Not all kinds are chosen from the start, and what waits may be of the others.
-    if (!kinds.length) return void $toast('所选类别没有未上传的数据，请勾选要上传的类别')
+    const kindsToSend = SENDING_ORDER.filter(
+      (kind) => selectedKinds.includes(kind) && uploadAllData.value[kind].length,
+    )
+    // Only some kinds are selected by default, so the waiting records may be of other kinds.
+    if (!kindsToSend.length) return void $toast('所选类别没有未上传的数据，请勾选要上传的类别')
     loading.value = true
-    current.value = FIRST_PERCENT
-    const total = kinds.reduce((sum, kind) => sum + uploadAllData.value[kind].length, 0)
+    current.value = START_PERCENT
+    const totalCount = kindsToSend.reduce((sum, kind) => sum + uploadAllData.value[kind].length, 0)
     const notes: string[] = []
-    let before = 0
+    let finishedCount = 0
     try {
-      for (const kind of kinds) {
-        const isAnswered = await uploadOne(kind, inputter, notes, (done) => {
-          current.value = FIRST_PERCENT + Math.floor(((100 - FIRST_PERCENT) * (before + done)) / total)
+      for (const kind of kindsToSend) {
+        const isAnswered = await uploadWaitingRows(kind, inputter, notes, (done) => {
+          current.value =
+            START_PERCENT + Math.floor(((100 - START_PERCENT) * (finishedCount + done)) / totalCount)
         })
         if (!isAnswered) return
-        before += uploadAllData.value[kind].length
-        leaveOut(kind)
+        finishedCount += uploadAllData.value[kind].length
+        clearWaitingRows(kind)
       }
       if (Object.values(uploadAllInfo).some(({ fail }) => fail > 0)) notes.unshift('有部分上传失败')
       if (notes.length) $toast(notes.join('，'))
@@ -116,7 +122,7 @@ export function useUploadAll() {
       $toast(translateError(error))
     } finally {
       loading.value = false
-      checking.value = ''
+      checkedKindName.value = ''
       platform.events.emit('refresh', { refresh: true })
     }
   }
@@ -127,9 +133,9 @@ export function useUploadAll() {
     uploadAllType,
     loading,
     current,
-    checking,
+    checkedKindName,
     isNoData,
-    elsewhere,
+    waitingElsewhere,
     search,
     uploadAll,
   }

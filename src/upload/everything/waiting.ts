@@ -1,4 +1,4 @@
-/** The records that "一键上传" offers: of each kind those that were never sent since their last change. */
+/** Finds the records that "一键上传" sends: those that are "未上传", but not the refused ones. */
 import { normalizeIdNumber } from '@/common/id-card'
 import { buildTypeCondition, businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
@@ -13,7 +13,7 @@ import { getRecordStore } from '../stores/store'
 import { buildSupersededCondition } from '../stores/table-rows'
 import type { RowId, UploadRow } from '../types'
 
-/** In the order in which the doctor reads them. */
+/** In the order in which the popup lists them. */
 export const OFFERED_KINDS = kindsWith('amongAll').map((kind) => {
   const { name: choice, amongAll }: RecordKind = recordKinds[kind]
   return { kind, choice, title: choice, ...amongAll! }
@@ -21,31 +21,34 @@ export const OFFERED_KINDS = kindsWith('amongAll').map((kind) => {
 
 export type OfferedKind = (typeof OFFERED_KINDS)[number]['kind']
 
-/** The server wants a resident's archive before the special ones, and those before the visits, except for COPD. */
+/** The server needs a resident's archive before the special archives, and these before the visits, except for COPD. */
 export const SENDING_ORDER = [...OFFERED_KINDS].sort((a, b) => a.turn - b.turn).map(({ kind }) => kind)
 
 export type WaitingRows = Record<OfferedKind, UploadRow[]>
 
-const WAITING = `uploadStatus = '未上传' AND ${notDeletedCondition()}`
+const WAITING_CONDITION = `uploadStatus = '未上传' AND ${notDeletedCondition()}`
 
-/** One a resident, as the server takes them. */
-async function waitingArchives(): Promise<UploadRow[]> {
+/** Returns one archive per resident, because the server keeps only one. */
+async function findWaitingArchives(): Promise<UploadRow[]> {
   const rows = await sqlModel<UploadRow>(
     `SELECT id, certNumId, lastTime FROM profile AS one
-     WHERE ${WAITING} AND NOT ${buildSupersededCondition('profile', 'one')} ORDER BY id`,
+     WHERE ${WAITING_CONDITION} AND NOT ${buildSupersededCondition('profile', 'one')} ORDER BY id`,
   )
-  const older = findOutdatedRows(rows)
-  return rows.filter((row) => !older.has(row))
+  const outdatedRows = findOutdatedRows(rows)
+  return rows.filter((row) => !outdatedRows.has(row))
 }
 
-/** Also earlier ones: who was visited twice since the last upload has two that the server doesn't know. */
-const waitingVisits = ({ table, type }: RecordKind) =>
+/** Includes earlier visits, because a resident may have several unsent ones. */
+const findWaitingVisits = ({ table, type }: RecordKind) =>
   sqlModel<UploadRow>(
     `SELECT id FROM ${table}
-     WHERE ${buildTypeCondition(type)} AND ${WAITING} AND NOT ${buildDueVisitCondition(businessTables.followUp)} ORDER BY followupDate`,
+     WHERE ${buildTypeCondition(type)} AND ${WAITING_CONDITION} AND NOT ${buildDueVisitCondition(businessTables.followUp)} ORDER BY followupDate`,
   )
 
-function waitingSpecialArchives(storedAs: SpecialArchiveKey, archives: readonly UploadRow[]): UploadRow[] {
+function readWaitingSpecialArchives(
+  storedAs: SpecialArchiveKey,
+  archives: readonly UploadRow[],
+): UploadRow[] {
   const residents = new Set(archives.map(({ certNumId }) => normalizeIdNumber(certNumId)))
   try {
     return readSpecialArchives(storedAs)
@@ -58,13 +61,13 @@ function waitingSpecialArchives(storedAs: SpecialArchiveKey, archives: readonly 
 }
 
 export async function findWaitingRows(): Promise<WaitingRows> {
-  const profile = await waitingArchives()
-  const found = OFFERED_KINDS.map(async ({ kind }) => {
+  const waitingArchives = await findWaitingArchives()
+  const rowsByKind = OFFERED_KINDS.map(async ({ kind }) => {
     const { storedAs }: RecordKind = recordKinds[kind]
-    if (storedAs) return [kind, waitingSpecialArchives(storedAs, profile)]
-    return [kind, kind === 'profile' ? profile : await waitingVisits(recordKinds[kind])]
+    if (storedAs) return [kind, readWaitingSpecialArchives(storedAs, waitingArchives)]
+    return [kind, kind === 'profile' ? waitingArchives : await findWaitingVisits(recordKinds[kind])]
   })
-  return Object.fromEntries(await Promise.all(found))
+  return Object.fromEntries(await Promise.all(rowsByKind))
 }
 
 const countWaiting = (name: UploadKindName): Promise<number> =>
@@ -76,21 +79,22 @@ const countWaiting = (name: UploadKindName): Promise<number> =>
     })
 
 /**
- * What only its own list sends: other kinds, special archives of residents whose archive doesn't wait, and what was
- * refused, once the doctor has read why.
+ * Counts the records that "一键上传" leaves to their own lists: other kinds, special archives of residents whose archive
+ * isn't waiting, and refused records whose reason the doctor has read.
  */
 export async function countWaitingElsewhere(
-  offered: Partial<WaitingRows>,
+  offeredRows: Partial<WaitingRows>,
 ): Promise<{ name: string; count: number }[]> {
-  const unread = await readFailedUploads()
-  const found = kindsWith('upload').map(async (name) => {
+  const unreadFailures = await readFailedUploads()
+  const countsByKind = kindsWith('upload').map(async (name) => {
     const kind: RecordKind = recordKinds[name]
-    const here = offered[name as OfferedKind]
-    const isWhole = here !== undefined && !kind.storedAs
-    const waiting = isWhole ? 0 : (await countWaiting(name)) - (here?.length ?? 0)
-    const isRead = (id: RowId) => !unread.some((one) => one.kind === name && String(one.id) === String(id))
-    const refused = await getRecordStore(name).findRefused()
-    return { name: kind.name, count: waiting + refused.filter(isRead).length }
+    const offeredRowsOfKind = offeredRows[name as OfferedKind]
+    const isFullyOffered = offeredRowsOfKind !== undefined && !kind.storedAs
+    const waitingCount = isFullyOffered ? 0 : (await countWaiting(name)) - (offeredRowsOfKind?.length ?? 0)
+    const wasReasonRead = (id: RowId) =>
+      !unreadFailures.some((one) => one.kind === name && String(one.id) === String(id))
+    const refusedIds = await getRecordStore(name).findRefused()
+    return { name: kind.name, count: waitingCount + refusedIds.filter(wasReasonRead).length }
   })
-  return (await Promise.all(found)).filter(({ count }) => count > 0)
+  return (await Promise.all(countsByKind)).filter(({ count }) => count > 0)
 }

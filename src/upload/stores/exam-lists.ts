@@ -1,4 +1,4 @@
-/** Urine tests and ECG records stay in their lists in storage after the server has taken them. */
+/** The stored lists of urine tests and ECG records. Entries stay there after the server has accepted them. */
 import { isBlank, toText } from '@/common/values'
 import {
   type ExamEntry,
@@ -13,29 +13,30 @@ import { extractUploadFailMsg, isFailItem } from '../answers/results'
 import type { RecordStore, UploadRow } from '../types'
 
 export function createExamStore(key: ExamListKey): RecordStore {
-  const idOf = ({ barcodeNum }: ExamEntry) => toText(barcodeNum)
+  const getExamNumber = ({ barcodeNum }: ExamEntry) => toText(barcodeNum)
   const toRow = (entry: ExamEntry): UploadRow => ({
     ...entry,
     ...getExamRecord(key, entry),
-    id: idOf(entry),
+    id: getExamNumber(entry),
     uploadStatus: entry.statusName,
   })
 
-  const withStatus = (status: string) => readExams(key).filter(({ statusName }) => statusName === status)
+  const readExamsWithStatus = (status: string) =>
+    readExams(key).filter(({ statusName }) => statusName === status)
 
   return {
-    countWaiting: async () => withStatus('未上传').length,
+    countWaiting: async () => readExamsWithStatus('未上传').length,
 
-    findRefused: async () => withStatus('上传失败').map(idOf),
+    findRefused: async () => readExamsWithStatus('上传失败').map(getExamNumber),
 
     async read(ids) {
-      const entries = readExams(key).filter((entry) => ids.some((id) => String(id) === idOf(entry)))
+      const entries = readExams(key).filter((entry) => ids.some((id) => String(id) === getExamNumber(entry)))
       return Promise.all(
         entries.map(async (entry) => {
           const row = toRow(entry)
           const record = getExamRecord(key, entry)
           if (isBlank(record.pictPath)) return { row, form: record }
-          // One that can't be read keeps back its own record, and no other.
+          // An unreadable picture holds back only its own record.
           const pictPath = await readExamPicture(record.pictPath).catch(() => undefined)
           return { row, form: pictPath ? { ...record, pictPath } : undefined }
         }),
@@ -45,23 +46,28 @@ export function createExamStore(key: ExamListKey): RecordStore {
     async setReasons(rows) {
       const reasons = new Map(rows.map(({ row, reason }) => [String(row.id), reason]))
       updateExams(key, (entry) => {
-        const reason = reasons.get(idOf(entry))
+        const reason = reasons.get(getExamNumber(entry))
         return reason === undefined ? entry : { ...entry, reason }
       })
     },
 
-    /** One that was changed since it was sent is still to be sent. */
-    async write(_kind, answers) {
-      const byId = new Map(answers.map((answer) => [String(answer.sent.id), answer]))
+    /** Entries that were edited after they were sent stay unsent. */
+    async write(_kind, results) {
+      const resultsById = new Map(
+        results.map((matchedResult) => [String(matchedResult.sent.id), matchedResult]),
+      )
       updateExams(key, (entry) => {
-        const answer = byId.get(idOf(entry))
-        if (!answer || !deepEqual({ ...answer.sent.row, reason: '' }, { ...toRow(entry), reason: '' }))
+        const matchedResult = resultsById.get(getExamNumber(entry))
+        if (
+          !matchedResult ||
+          !deepEqual({ ...matchedResult.sent.row, reason: '' }, { ...toRow(entry), reason: '' })
+        )
           return entry
-        const isRefused = isFailItem(answer.result)
+        const isRefused = isFailItem(matchedResult.result)
         return {
           ...entry,
           statusName: isRefused ? '上传失败' : '已上传',
-          reason: isRefused ? extractUploadFailMsg(answer.result) : '',
+          reason: isRefused ? extractUploadFailMsg(matchedResult.result) : '',
         }
       })
       return []

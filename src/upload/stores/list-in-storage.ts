@@ -1,4 +1,4 @@
-/** Special archives wait in lists in storage until the server has taken them. */
+/** The stored lists of special archives, which stay there until the server accepts them. */
 
 import {
   changeSpecialArchives,
@@ -10,20 +10,20 @@ import { deepEqual } from '@/sync/merge/compare'
 import { extractUploadFailMsg, isFailItem } from '../answers/results'
 import type { RecordStore } from '../types'
 
-/** The reason is the upload's own note. */
-const contentOf = ({ reason: _reason, ...content }: Record<string, unknown>) => content
+/** Reasons are written by uploads, so they don't count as an edit. */
+const omitReason = ({ reason: _reason, ...content }: Record<string, unknown>) => content
 
 export function createStorageListStore(key: SpecialArchiveKey): RecordStore {
   return {
     countWaiting: async () => readSpecialArchives(key).length,
 
-    // They go on waiting among the others.
+    // Refused archives stay in the list, so `countWaiting` includes them.
     findRefused: async () => [],
 
     async read(ids) {
-      const wanted = new Set(ids.map(String))
+      const residentIds = new Set(ids.map(String))
       return readSpecialArchives(key)
-        .filter(({ certNumId }) => wanted.has(String(certNumId)))
+        .filter(({ certNumId }) => residentIds.has(String(certNumId)))
         .map((entry) => ({ row: { ...entry, id: String(entry.certNumId) }, form: entry }))
     },
 
@@ -35,19 +35,19 @@ export function createStorageListStore(key: SpecialArchiveKey): RecordStore {
       })
     },
 
-    /** Accepted archives leave the list, except those that were changed since they were sent. */
-    async write(_kind, answers) {
-      const byId = new Map(answers.map((answer) => [answer.sent.id, answer]))
-      const accepted = answers.filter(({ result }) => !isFailItem(result))
+    /** Removes accepted archives from the list, except those that were edited after they were sent. */
+    async write(_kind, results) {
+      const resultsById = new Map(results.map((matchedResult) => [matchedResult.sent.id, matchedResult]))
+      const acceptedResults = results.filter(({ result }) => !isFailItem(result))
       markSpecialArchivesSent(
         key,
-        accepted.map(({ sent }) => sent.id),
+        acceptedResults.map(({ sent }) => sent.id),
       )
       changeSpecialArchives(key, (entry) => {
-        const answer = byId.get(String(entry.certNumId))
-        if (!answer || !deepEqual(contentOf(answer.sent.form), contentOf(entry))) return entry
-        if (!isFailItem(answer.result)) return undefined
-        return { ...entry, reason: extractUploadFailMsg(answer.result), uploadStatusTxt: '未上传' }
+        const matchedResult = resultsById.get(String(entry.certNumId))
+        if (!matchedResult || !deepEqual(omitReason(matchedResult.sent.form), omitReason(entry))) return entry
+        if (!isFailItem(matchedResult.result)) return undefined
+        return { ...entry, reason: extractUploadFailMsg(matchedResult.result), uploadStatusTxt: '未上传' }
       })
       return []
     },

@@ -1,4 +1,3 @@
-/** Where the records of a kind wait for their upload: a table, or a list in storage. */
 import { businessTables } from '@/database/business-tables'
 import { model } from '@/database/schema'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'

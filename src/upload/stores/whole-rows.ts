@@ -1,4 +1,4 @@
-/** Records whose columns are all there is of them: what the server says goes into the columns that it may change. */
+/** Tables without a `data` column, whose records consist of the columns alone. */
 import { isBlank } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
 import type { BusinessTable } from '@/database/business-tables'
@@ -12,26 +12,38 @@ import { extractUploadFailMsg, getItemData, isFailItem } from '../answers/result
 import type { RecordStore, UploadRow } from '../types'
 
 export function createPlainTableStore({ table, key, status }: BusinessTable): RecordStore {
-  /** Uploads know a row by `id`, and whether it is uploaded by `uploadStatus`. */
+  /** Uploads expect the columns `id` and `uploadStatus`. */
   const toStoredRow = (row: Record<string, unknown>): UploadRow => ({
     ...row,
     id: Number(row[key]),
     uploadStatus: row[status],
   })
 
-  /** What the doctor enters. The rest is noted by uploads and deletions. */
-  const NOTES = ['reason', 'uploadStatus', status, 'barcodeNum', 'is_deleted', 'delete_time', 'log_data']
-  const contentOf = (row: UploadRow) =>
-    Object.fromEntries(Object.entries(row).filter(([column]) => !NOTES.includes(column)))
+  /** Written by uploads and deletions. All other columns are the doctor's input. */
+  const METADATA_COLUMNS = [
+    'reason',
+    'uploadStatus',
+    status,
+    'barcodeNum',
+    'is_deleted',
+    'delete_time',
+    'log_data',
+  ]
+  const getContent = (row: UploadRow) =>
+    Object.fromEntries(Object.entries(row).filter(([column]) => !METADATA_COLUMNS.includes(column)))
 
-  /** Under this number the server would replace the other resident's examination. */
-  const isOfAnother = async (tx: Tx, barcodeNum: unknown, { certNumId }: UploadRow): Promise<boolean> => {
+  /** With the number of another resident's examination, the next upload would overwrite that examination. */
+  const isBarcodeOfOtherResident = async (
+    tx: Tx,
+    barcodeNum: unknown,
+    { certNumId }: UploadRow,
+  ): Promise<boolean> => {
     const condition = `barcodeNum = ? AND NOT ${buildResidentCondition('?2')} AND ${notDeletedCondition()}`
     return (await tx.findModel(table, condition, [barcodeNum, certNumId])).length > 0
   }
 
-  /** A correction of one would then replace the other on the server. */
-  const isTaken = async (tx: Tx, id: unknown, row: UploadRow): Promise<boolean> => {
+  /** If two rows had the same identifier, an upload of one would overwrite the other on the server. */
+  const isServerIdTaken = async (tx: Tx, id: unknown, row: UploadRow): Promise<boolean> => {
     const condition = `id = ? AND ${key} != ? AND ${notDeletedCondition()}`
     return (await tx.findModel(table, condition, [id, row.id])).length > 0
   }
@@ -56,20 +68,21 @@ export function createPlainTableStore({ table, key, status }: BusinessTable): Re
       for (const { row, reason } of rows) await editRow(table, Number(row.id), { reason })
     },
 
-    /** A row that was edited since it was sent keeps its status: the server doesn't know it like this. */
-    write: (kind, answers) =>
+    /** Rows that were edited after they were sent stay unsent. */
+    write: (kind, results) =>
       runInTransaction(async (tx) => {
-        for (const { result, sent } of answers) {
+        for (const { result, sent } of results) {
           const [row] = await tx.findModel(table, `${key} = ?`, [sent.id])
           if (!row) continue
           const isRefused = isFailItem(result)
-          const { barcodeNum, id, ...given } = kind.takeOver(getItemData(result), sent, isRefused)
-          const isOwn = !isBlank(barcodeNum) && !(await isOfAnother(tx, barcodeNum, sent.row))
-          const isUnchanged = deepEqual(contentOf(toStoredRow(row)), contentOf(sent.row))
+          const { barcodeNum, id, ...serverValues } = kind.takeOver(getItemData(result), sent, isRefused)
+          const canUseBarcode =
+            !isBlank(barcodeNum) && !(await isBarcodeOfOtherResident(tx, barcodeNum, sent.row))
+          const isUnchanged = deepEqual(getContent(toStoredRow(row)), getContent(sent.row))
           const changes = {
-            ...given,
-            ...(!isBlank(id) && !(await isTaken(tx, id, sent.row)) && { id }),
-            ...(isOwn && { barcodeNum }),
+            ...serverValues,
+            ...(!isBlank(id) && !(await isServerIdTaken(tx, id, sent.row)) && { id }),
+            ...(canUseBarcode && { barcodeNum }),
             ...(isUnchanged && {
               [status]: isRefused ? '上传失败' : '已上传',
               reason: isRefused ? extractUploadFailMsg(result) : '',
