@@ -12,16 +12,16 @@ import {
 } from './service-items'
 import { getContractDoctors, getDoctorsOfTeam, isDoctorGone, isTeamGone } from './teams'
 
-const services = (popClass: string, ...numbers: string[]) => ({
+const createPackage = (popClass: string, ...numbers: string[]) => ({
   popClass,
   popClassName: '',
   hdoctorSerItemList: numbers.map((serNo) => ({ serNo, servItemName: `服务${serNo}` })),
 })
 const packages = [
-  services('00,05', '1', '2'),
-  services('05', '3'),
-  services('06,05', '3', '4'),
-  services('15'),
+  createPackage('00,05', '1', '2'),
+  createPackage('05', '3'),
+  createPackage('06,05', '3', '4'),
+  createPackage('15'),
 ]
 
 beforeEach(() => {
@@ -31,36 +31,40 @@ beforeEach(() => {
   setCachedConfig('doctorList', [])
 })
 
-const numbers = (items: readonly { serNo: string }[]) => items.map(({ serNo }) => serNo).join()
+const joinNumbers = (items: readonly { serNo: string }[]) => items.map(({ serNo }) => serNo).join()
 
 it.each([
   ['05,06', '1,2,3,4'],
   ['06', '1,2,3,4'],
   ['15', '1,2'],
   ['', ''],
-])('offers people of class "%s" the items %s', (classes, items) => {
-  expect(numbers(getOfferedServiceItems(classes))).toBe(items)
+])('offers residents of the classes "%s" the services %s', (classes, items) => {
+  expect(joinNumbers(getOfferedServiceItems(classes))).toBe(items)
 })
 
-it('widens the classes by what is chosen, never by what is for everybody alone', () => {
+it('adds the classes of selected services, except the general class', () => {
   expect(resolveFamilySigningMemberPopClassAfterServiceConfirm('00', ['4'])).toBe('06,05')
   expect(resolveFamilySigningMemberPopClassAfterServiceConfirm('00', [])).toBe('00')
   expect(resolveFamilySigningMemberPopClassAfterServiceConfirm('15', ['1'])).toBe('15,05')
 })
 
-it('makes nobody ill by a service that other people are offered, too', () => {
-  const shared = [services('02', '7', '8'), services('05', '5', '7'), services('06', '6', '7', '1')]
-  setCachedConfig('serviceData', { ccspList: [services('00', '1'), ...shared] })
-  const classesAfter = resolveFamilySigningMemberPopClassAfterServiceConfirm
-  expect(classesAfter('02', ['1', '7', '8'])).toBe('02')
-  expect(classesAfter('02', ['7', '5'])).toBe('02,05')
-  expect(classesAfter('00', ['7', '5'])).toBe('05')
-  expect(classesAfter('00', ['7'])).toBe('00')
+it('adds no class for a service that packages of other classes share', () => {
+  const packagesWithSharedItems = [
+    createPackage('02', '7', '8'),
+    createPackage('05', '5', '7'),
+    createPackage('06', '6', '7', '1'),
+  ]
+  setCachedConfig('serviceData', { ccspList: [createPackage('00', '1'), ...packagesWithSharedItems] })
+  const getClassesAfterConfirm = resolveFamilySigningMemberPopClassAfterServiceConfirm
+  expect(getClassesAfterConfirm('02', ['1', '7', '8'])).toBe('02')
+  expect(getClassesAfterConfirm('02', ['7', '5'])).toBe('02,05')
+  expect(getClassesAfterConfirm('00', ['7', '5'])).toBe('05')
+  expect(getClassesAfterConfirm('00', ['7'])).toBe('00')
 })
 
-it('groups the packages for somebody, and chooses a whole group with one tap', () => {
+it('groups the packages by class, and selects a whole group at once', () => {
   const groups = getPackagesForClasses('05', [])
-  expect(groups.map(({ name, items }) => [name, numbers(items)])).toEqual([
+  expect(groups.map(({ name, items }) => [name, joinNumbers(items)])).toEqual([
     ['通用服务包', '1,2'],
     ['高血压', '3,4'],
   ])
@@ -72,13 +76,13 @@ it('groups the packages for somebody, and chooses a whole group with one tap', (
   expect(toggleGroup(hypertension!, chosen)).toEqual(['9'])
 })
 
-it('drops services that are gone, unless no package is here', () => {
+it('removes services that no longer exist, unless the device has no packages', () => {
   expect(sanitizeFamilySigningSelectedServiceNumbers('3, 9,,3,1')).toEqual(['3', '1'])
   setCachedConfig('serviceData', {})
   expect(sanitizeFamilySigningSelectedServiceNumbers(['9', 9])).toEqual(['9'])
 })
 
-it('lists each doctor once, those of the team first', () => {
+it('lists each doctor once, and filters them by team', () => {
   const doctor = (doctorCode: string) => ({ doctorCode, doctorName: `医生${doctorCode}` })
   setCachedConfig('serviceData', {
     doctorTeamList: [
@@ -91,24 +95,19 @@ it('lists each doctor once, those of the team first', () => {
     { doctorNo: '12', name: '医生12' },
     { doctorNo: '30', name: '医生30' },
   ])
-  const everybody = getContractDoctors()
-  expect(everybody.map(({ key, teamName }) => key + teamName)).toEqual([
-    '7一队',
-    '9一队',
-    '12二队',
-    '30未分组',
-  ])
-  expect(getDoctorsOfTeam(everybody, 'B').map(({ key }) => key)).toEqual(['12'])
-  expect(getDoctorsOfTeam(everybody, 'C')).toHaveLength(4)
+  const doctors = getContractDoctors()
+  expect(doctors.map(({ key, teamName }) => key + teamName)).toEqual(['7一队', '9一队', '12二队', '30未分组'])
+  expect(getDoctorsOfTeam(doctors, 'B').map(({ key }) => key)).toEqual(['12'])
+  expect(getDoctorsOfTeam(doctors, 'C')).toHaveLength(4)
 })
 
-it('takes a team for gone only where the device knows any', () => {
+it('treats a team as gone only if the device has a list of teams', () => {
   expect(isTeamGone('T2')).toBe(false)
   setCachedConfig('serviceData', { doctorTeamList: [{ teamNo: 'T1', teamName: '一队' }] })
   expect(['T1', 'T2', ''].map(isTeamGone)).toEqual([false, true, false])
 })
 
-it('takes a doctor for gone whom no list has under either number', () => {
+it('treats a doctor as gone only if no list contains either of their numbers', () => {
   expect(isDoctorGone('7')).toBe(false)
   const hds = [{ doctorCode: '7', doctorName: '周明慧', doctorNo: 'D7' }]
   setCachedConfig('serviceData', { doctorTeamList: [{ teamNo: 'T1', teamName: '一队', hds }] })

@@ -16,46 +16,46 @@ import { readFailedUploads } from './failures'
 import { installTestDevice } from './testing'
 import { uploadRecords } from './upload'
 
-const PEOPLE = ['330106195203080016', '33010619610914003X', '330106197011230031'] as const
-const [first, second] = PEOPLE
-const UPLOAD = 'appUploadHyptensFollowUp'
-/** As the synchronisation form calls them. */
-const FOLLOW_UPS = '4'
-const LOST = '网络请求失败，请检查网络连接后重试'
+const RESIDENT_ID_NUMBERS = ['330106195203080016', '33010619610914003X', '330106197011230031'] as const
+const [firstIdNumber, secondIdNumber] = RESIDENT_ID_NUMBERS
+const UPLOAD_PATH = 'appUploadHyptensFollowUp'
+/** The synchronisation form's option for visits. */
+const VISITS_CODE = '4'
+const NETWORK_ERROR_MESSAGE = '网络请求失败，请检查网络连接后重试'
 
 const sample = useSampleServer()
 let device: Awaited<ReturnType<typeof installTestDevice>>
-/** Happens before the server has an upload. */
-let before: () => Promise<unknown>
-/** Happens between a request and its answer. */
-let meanwhile: () => Promise<unknown>
-/** Why no request leaves the device. */
-let obstacle: string
-/** What the device hears of the server's answer to an upload. */
-let heard: (reply: string) => string
+/** Runs before the server receives an upload. */
+let beforeUpload: () => Promise<unknown>
+/** Runs between an upload and its reply. */
+let beforeReply: () => Promise<unknown>
+/** If set, every request fails with this message. */
+let requestError: string
+/** Changes the server's reply to an upload before the device receives it. */
+let changeReply: (reply: string) => string
 
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(console, 'error').mockReturnValue()
-  before = async () => {}
-  meanwhile = async () => {}
-  heard = (reply) => reply
-  obstacle = ''
-  device = await installTestDevice(sample, async (address, answer) => {
-    if (obstacle) throw new Error(obstacle)
+  beforeUpload = async () => {}
+  beforeReply = async () => {}
+  changeReply = (reply) => reply
+  requestError = ''
+  device = await installTestDevice(sample, async (address, getReplyText) => {
+    if (requestError) throw new Error(requestError)
     if (address.endsWith('/korvel-sys')) throw new Error('平台转到了 https://login.example')
-    if (address.includes(UPLOAD)) await before()
-    const text = await answer()
-    if (!address.includes(UPLOAD)) return text
-    await meanwhile()
-    return heard(text)
+    if (address.includes(UPLOAD_PATH)) await beforeUpload()
+    const text = await getReplyText()
+    if (!address.includes(UPLOAD_PATH)) return text
+    await beforeReply()
+    return changeReply(text)
   })
   return () => vi.restoreAllMocks()
 })
 
-const onServer = (certNumId: string) => sample.records<StoredRecord>('hypertension', certNumId)
+const getServerVisits = (certNumId: string) => sample.records<StoredRecord>('hypertension', certNumId)
 
-interface Stored {
+interface StoredVisit {
   id: number
   itemId: unknown
   uploadStatus: string
@@ -63,7 +63,7 @@ interface Stored {
   data: string
 }
 
-async function record(certNumId: string, form: StoredRecord = {}, columns: object = {}): Promise<number> {
+async function saveVisit(certNumId: string, form: StoredRecord = {}, columns: object = {}): Promise<number> {
   const id = generateLocalRowId()
   const visit = { certNumId, followupDate: '2026-05-06', compeleteRate: '100', ...form }
   await addModel('followUp', {
@@ -79,24 +79,29 @@ async function record(certNumId: string, form: StoredRecord = {}, columns: objec
   return id
 }
 
-const stored = () => sqlModel<Stored>('SELECT * FROM followUp ORDER BY id')
-const upload = async () => uploadRecords('hypertension', await stored())
-const statuses = async () => (await stored()).map((row) => row.uploadStatus)
-const sent = () =>
+const readVisits = () => sqlModel<StoredVisit>('SELECT * FROM followUp ORDER BY id')
+const upload = async () => uploadRecords('hypertension', await readVisits())
+const readStatuses = async () => (await readVisits()).map((row) => row.uploadStatus)
+const takeSentVisits = () =>
   device.requests
     .splice(0)
     .flatMap(({ url, body }) =>
-      url.includes(UPLOAD) ? (body as { followUpList: StoredRecord[] }).followUpList : [],
+      url.includes(UPLOAD_PATH) ? (body as { followUpList: StoredRecord[] }).followUpList : [],
     )
 
-const all = (status: string) => PEOPLE.map(() => status)
+const forAllResidents = (status: string) => RESIDENT_ID_NUMBERS.map(() => status)
 
 it.each<[string, Omit<FaultRule, 'path'> | undefined, string[], string]>([
-  ['nothing goes wrong', undefined, all('已上传'), '成功：3条，失败：0条'],
-  ['the results come in another order', { answer: 'shuffle' }, all('已上传'), '成功：3条，失败：0条'],
+  ['nothing goes wrong', undefined, forAllResidents('已上传'), '成功：3条，失败：0条'],
+  [
+    'the results come in another order',
+    { answer: 'shuffle' },
+    forAllResidents('已上传'),
+    '成功：3条，失败：0条',
+  ],
   [
     'a record is refused',
-    { answer: 'refuse', certNumId: second, msg: '居民已迁出' },
+    { answer: 'refuse', certNumId: secondIdNumber, msg: '居民已迁出' },
     ['已上传', '上传失败', '已上传'],
     '成功：2条，失败：1条，失败原因：居民已迁出',
   ],
@@ -104,18 +109,18 @@ it.each<[string, Omit<FaultRule, 'path'> | undefined, string[], string]>([
     'results are missing',
     {
       answer: 'reply',
-      body: { code: 200, data: [{ data: { id: 5, certNumId: second, followupDate: '2026-05-06' } }] },
+      body: { code: 200, data: [{ data: { id: 5, certNumId: secondIdNumber, followupDate: '2026-05-06' } }] },
     },
     ['未上传', '已上传', '未上传'],
     '成功：1条，失败：0条，2条没有收到结果，仍为“未上传”',
   ],
   [
-    'an accepted result names nobody',
+    'an accepted result names no resident',
     {
       answer: 'reply',
       body: {
         code: 200,
-        data: PEOPLE.map((certNumId, i) => ({
+        data: RESIDENT_ID_NUMBERS.map((certNumId, i) => ({
           code: '0',
           ...(i && { data: { id: i, certNumId, followupDate: '2026-05-06' } }),
         })),
@@ -127,84 +132,110 @@ it.each<[string, Omit<FaultRule, 'path'> | undefined, string[], string]>([
   [
     'there are no results',
     { answer: 'reply', body: { code: 200, data: [] } },
-    all('未上传'),
+    forAllResidents('未上传'),
     '服务器没有返回上传结果，记录仍为“未上传”',
   ],
   [
-    'the server fails at every record',
-    { answer: 'reply', body: { code: 200, data: PEOPLE.map(() => ({ code: 500, failMsg: '数据库异常' })) } },
-    all('未上传'),
+    'the server returns an error for each record',
+    {
+      answer: 'reply',
+      body: { code: 200, data: RESIDENT_ID_NUMBERS.map(() => ({ code: 500, failMsg: '数据库异常' })) },
+    },
+    forAllResidents('未上传'),
     '数据库异常',
   ],
-  ['the upload is refused', { answer: 'refuse', msg: '系统维护中' }, all('未上传'), '系统维护中'],
-  ['the connection breaks before', { answer: 'drop' }, all('未上传'), LOST],
-  ['the connection breaks after', { answer: 'lose' }, all('未上传'), LOST],
-])('when %s, a second upload brings everything there once', async (_what, rule, expected, message) => {
-  for (const certNumId of PEOPLE) await record(certNumId, { addFollowUpTimes: [0, 0, 0, 9] })
-  if (rule) await sample.disturb({ path: UPLOAD, times: 1, ...rule })
+  ['the upload is refused', { answer: 'refuse', msg: '系统维护中' }, forAllResidents('未上传'), '系统维护中'],
+  [
+    'the connection breaks before the server has the records',
+    { answer: 'drop' },
+    forAllResidents('未上传'),
+    NETWORK_ERROR_MESSAGE,
+  ],
+  [
+    'the connection breaks before the reply',
+    { answer: 'lose' },
+    forAllResidents('未上传'),
+    NETWORK_ERROR_MESSAGE,
+  ],
+])(
+  'completes the upload at the second attempt, without duplicates, when %s',
+  async (_what, rule, expected, message) => {
+    for (const certNumId of RESIDENT_ID_NUMBERS)
+      await saveVisit(certNumId, { addFollowUpTimes: [0, 0, 0, 9] })
+    if (rule) await sample.disturb({ path: UPLOAD_PATH, times: 1, ...rule })
 
-  const { isAnswered, ...outcome } = await upload()
-  expect(outcome.message).toBe(message)
-  expect(await statuses()).toEqual(expected)
-  // Who has no answer yet simply uploads again; everybody else is named.
-  const left = isAnswered ? expected.filter((status) => status !== '已上传') : []
-  expect(await readFailedUploads()).toHaveLength(left.length)
-  expect(device.feedback.toasts).toEqual([])
+    const { isAnswered, ...outcome } = await upload()
+    expect(outcome.message).toBe(message)
+    expect(await readStatuses()).toEqual(expected)
+    // Without a reply, the doctor just uploads again. Otherwise the notice lists each record that wasn't uploaded.
+    const failedStatuses = isAnswered ? expected.filter((status) => status !== '已上传') : []
+    expect(await readFailedUploads()).toHaveLength(failedStatuses.length)
+    expect(device.feedback.toasts).toEqual([])
 
-  // Since then the doctor has corrected all of them.
-  await editModel('followUp', 'itemId IS NOT NULL', { uploadStatus: '未上传' })
-  const haveArrived = rule?.answer === 'lose'
-  expect((await upload()).message).toBe(
-    haveArrived ? '成功：0条，失败：0条，3条此前已上传且没有修改，未重复上传' : '成功：3条，失败：0条',
-  )
-  for (const [i, row] of (await stored()).entries()) {
-    const [visit, ...others] = await onServer(PEOPLE[i]!)
-    expect(others).toEqual([])
-    expect(row).toMatchObject({ itemId: visit!.id, uploadStatus: '已上传', reason: '' })
-    const { id, visitId, addFollowUpTimes } = visit!
-    expect(addFollowUpTimes).toEqual([0, 0, 0, 0])
-    expect(JSON.parse(row.data)).toMatchObject({ id, visitId, addFollowUpTimes, inputter: '周明慧' })
-  }
-})
+    // The doctor edits the uploaded records.
+    await editModel('followUp', 'itemId IS NOT NULL', { uploadStatus: '未上传' })
+    const hasArrived = rule?.answer === 'lose'
+    expect((await upload()).message).toBe(
+      hasArrived ? '成功：0条，失败：0条，3条此前已上传且没有修改，未重复上传' : '成功：3条，失败：0条',
+    )
+    for (const [i, row] of (await readVisits()).entries()) {
+      const [visit, ...others] = await getServerVisits(RESIDENT_ID_NUMBERS[i]!)
+      expect(others).toEqual([])
+      expect(row).toMatchObject({ itemId: visit!.id, uploadStatus: '已上传', reason: '' })
+      const { id, visitId, addFollowUpTimes } = visit!
+      expect(addFollowUpTimes).toEqual([0, 0, 0, 0])
+      expect(JSON.parse(row.data)).toMatchObject({ id, visitId, addFollowUpTimes, inputter: '周明慧' })
+    }
+  },
+)
 
-it('sends nothing again that is unchanged: a colleague may have corrected it on the server', async () => {
-  await record(first)
-  const id = await record(second)
+it('sends no unchanged record again, because a colleague may have corrected it on the server', async () => {
+  await saveVisit(firstIdNumber)
+  const id = await saveVisit(secondIdNumber)
   await upload()
-  sent()
+  takeSentVisits()
   await editModel('followUp', 'id = ?', { uploadStatus: '未上传' }, [id])
   await upload()
-  expect(sent().map(({ certNumId }) => certNumId)).toEqual([second])
+  expect(takeSentVisits().map(({ certNumId }) => certNumId)).toEqual([secondIdNumber])
 })
 
-it('keeps what the doctor changes while the upload is under way', async () => {
+it('keeps what the doctor edits during the upload', async () => {
   const drug = { drugName: '氨氯地平' }
-  const id = await record(first, { rate: '70', hyptensFollowUpCurdrugstatList: [drug] })
-  const edited = { certNumId: first, followupDate: '2026-05-06', compeleteRate: '100', rate: '82' }
-  meanwhile = () =>
-    editModel('followUp', 'id = ?', { data: JSON.stringify(edited), uploadStatus: '未上传' }, [id])
+  const id = await saveVisit(firstIdNumber, { rate: '70', hyptensFollowUpCurdrugstatList: [drug] })
+  const editedVisit = {
+    certNumId: firstIdNumber,
+    followupDate: '2026-05-06',
+    compeleteRate: '100',
+    rate: '82',
+  }
+  beforeReply = () =>
+    editModel('followUp', 'id = ?', { data: JSON.stringify(editedVisit), uploadStatus: '未上传' }, [id])
   await upload()
-  const [visit] = await onServer(first)
-  const [row] = await stored()
+  const [visit] = await getServerVisits(firstIdNumber)
+  const [row] = await readVisits()
   expect(row).toMatchObject({ itemId: visit!.id, uploadStatus: '未上传' })
-  const form = JSON.parse(row!.data)
-  expect(form).toMatchObject({ ...edited, id: visit!.id })
-  expect(form.hyptensFollowUpCurdrugstatList).toEqual([])
+  const mergedVisit = JSON.parse(row!.data)
+  expect(mergedVisit).toMatchObject({ ...editedVisit, id: visit!.id })
+  expect(mergedVisit.hyptensFollowUpCurdrugstatList).toEqual([])
 
-  meanwhile = async () => {}
+  beforeReply = async () => {}
   await upload()
-  expect(await onServer(first)).toMatchObject([
+  expect(await getServerVisits(firstIdNumber)).toMatchObject([
     { id: visit!.id, rate: '82', hyptensFollowUpCurdrugstatList: [] },
   ])
-  expect(await statuses()).toEqual(['已上传'])
+  expect(await readStatuses()).toEqual(['已上传'])
 })
 
-it('sends a known visit under its exact identifier, wherever that is kept', async () => {
+it('sends a visit with its exact server identifier, whether the column or the form contains it', async () => {
   const itemId = '1672793146020962305'
-  await record(first, {}, { itemId })
-  await record(second, {}, { data: `{"id":${itemId.replace('5', '7')},"certNumId":"${second}"}` })
+  await saveVisit(firstIdNumber, {}, { itemId })
+  await saveVisit(
+    secondIdNumber,
+    {},
+    { data: `{"id":${itemId.replace('5', '7')},"certNumId":"${secondIdNumber}"}` },
+  )
   await upload()
-  expect(sent().map((form) => form.id)).toEqual([itemId, itemId.replace('5', '7')])
+  expect(takeSentVisits().map((form) => form.id)).toEqual([itemId, itemId.replace('5', '7')])
 })
 
 it.each([
@@ -212,226 +243,248 @@ it.each([
   ['empty', { data: null }, '记录的内容已损坏，无法上传'],
   ['recovered without its form', { data: '{}', reason: FORM_LOST_REASON }, FORM_LOST_REASON],
 ])('holds back a visit that is %s', async (_what, columns, reason) => {
-  await record(first, {}, columns)
-  await record(second)
+  await saveVisit(firstIdNumber, {}, columns)
+  await saveVisit(secondIdNumber)
   expect(await upload()).toMatchObject({
     success: 1,
     fail: 1,
     message: `成功：1条，失败：1条，失败原因：${reason}`,
   })
-  expect(sent()).toMatchObject([{ certNumId: second }])
-  expect(await stored()).toMatchObject([
+  expect(takeSentVisits()).toMatchObject([{ certNumId: secondIdNumber }])
+  expect(await readVisits()).toMatchObject([
     { ...columns, reason, uploadStatus: '未上传' },
     { uploadStatus: '已上传' },
   ])
 })
 
-it('asks for a synchronisation when nobody can tell whether a visit arrived', async () => {
-  const id = await record(first)
-  await sample.disturb({ path: UPLOAD, answer: 'lose', times: 1 })
+it('asks for a synchronisation when the server can’t tell whether a visit arrived', async () => {
+  const id = await saveVisit(firstIdNumber)
+  await sample.disturb({ path: UPLOAD_PATH, answer: 'lose', times: 1 })
   await upload()
-  const later = await record(first, { followupDate: '2026-05-20' })
-  await uploadRecords('hypertension', [{ id: later }])
-  for (const _ of ['told', 'tapped again']) expect((await upload()).message).toContain('请先同步数据')
-  expect(await onServer(first)).toHaveLength(2)
+  const laterVisitId = await saveVisit(firstIdNumber, { followupDate: '2026-05-20' })
+  await uploadRecords('hypertension', [{ id: laterVisitId }])
+  for (const _ of ['first reply', 'second reply']) expect((await upload()).message).toContain('请先同步数据')
+  expect(await getServerVisits(firstIdNumber)).toHaveLength(2)
 
   const { account, password, url } = sample
-  await synchronise({ ...readSyncForm(), account, password, posturl: url, dataType: [FOLLOW_UPS] })
+  await synchronise({ ...readSyncForm(), account, password, posturl: url, dataType: [VISITS_CODE] })
   expect((await uploadRecords('hypertension', [{ id }])).message).toBe('成功：1条，失败：0条')
-  expect(await onServer(first)).toHaveLength(2)
+  expect(await getServerVisits(firstIdNumber)).toHaveLength(2)
 })
 
-it('sends a visit once, although the doctor has left the list and uploads it again', async () => {
-  await record(first)
+it('sends a visit only once, although the doctor starts the upload twice', async () => {
+  await saveVisit(firstIdNumber)
   await Promise.all([upload(), upload()])
-  expect(await onServer(first)).toHaveLength(1)
+  expect(await getServerVisits(firstIdNumber)).toHaveLength(1)
 })
 
-it('knows of a visit that was under way during a synchronisation, and whose answer was lost', async () => {
+it('sends no duplicate after a synchronisation that ran during an unanswered upload', async () => {
   const { account, password, url } = sample
-  const form = { ...readSyncForm(), account, password, posturl: url, dataType: [FOLLOW_UPS] }
+  const form = { ...readSyncForm(), account, password, posturl: url, dataType: [VISITS_CODE] }
   await synchronise(form)
-  const id = await record(first)
-  let synchronised: Promise<void> | undefined
-  before = async () => {
-    synchronised = synchronise(form)
-    await Promise.race([synchronised, new Promise((resolve) => setTimeout(resolve, 1_000))])
+  const id = await saveVisit(firstIdNumber)
+  let synchronisation: Promise<void> | undefined
+  beforeUpload = async () => {
+    synchronisation = synchronise(form)
+    await Promise.race([synchronisation, new Promise((resolve) => setTimeout(resolve, 1_000))])
   }
-  await sample.disturb({ path: UPLOAD, answer: 'lose', times: 1 })
+  await sample.disturb({ path: UPLOAD_PATH, answer: 'lose', times: 1 })
   await uploadRecords('hypertension', [{ id }])
-  await synchronised
-  before = async () => {}
-  const later = await record(first, { followupDate: '2026-05-20' })
-  await uploadRecords('hypertension', [{ id: later }])
+  await synchronisation
+  beforeUpload = async () => {}
+  const laterVisitId = await saveVisit(firstIdNumber, { followupDate: '2026-05-20' })
+  await uploadRecords('hypertension', [{ id: laterVisitId }])
   await uploadRecords('hypertension', [{ id }])
-  expect(await onServer(first)).toHaveLength(2)
+  expect(await getServerVisits(firstIdNumber)).toHaveLength(2)
 })
 
 it('sends nothing without a login', async () => {
-  await record(first)
+  await saveVisit(firstIdNumber)
   setCachedConfig('loginInfo', { account: 'D0001' })
   expect((await upload()).message).toBe('用户信息缺失，请重新登录')
   expect(device.requests).toEqual([])
 })
 
-it('goes on in the name of who began it when another doctor logs in', async () => {
-  await record(first)
-  const rows = await stored()
-  const uploaded = uploadRecords('hypertension', rows)
+it('continues an upload with the login that started it when another doctor logs in', async () => {
+  await saveVisit(firstIdNumber)
+  const rows = await readVisits()
+  const uploadPromise = uploadRecords('hypertension', rows)
   setCachedConfig('loginInfo', { account: 'D0002', passwordMd5: '5e5b' })
-  await uploaded
-  expect(device.requests.find(({ url }) => url.includes(UPLOAD))?.body).toMatchObject({
+  await uploadPromise
+  expect(device.requests.find(({ url }) => url.includes(UPLOAD_PATH))?.body).toMatchObject({
     account: sample.account,
   })
 })
 
-it('lets nothing restart the application before the answer is written', async () => {
-  await record(first)
-  const uploaded = uploadRecords('hypertension', await stored())
+it('blocks a restart until the server’s results are stored', async () => {
+  await saveVisit(firstIdNumber)
+  const uploadPromise = uploadRecords('hypertension', await readVisits())
   expect(isAppBusy()).toBe(true)
-  await uploaded
+  await uploadPromise
   expect(isAppBusy()).toBe(false)
 })
 
-it('leaves the forms out of the journal', async () => {
-  for (const certNumId of PEOPLE) await record(certNumId)
-  const saved = (await journal.readOps()).length
+it('writes no forms into the journal during an upload', async () => {
+  for (const certNumId of RESIDENT_ID_NUMBERS) await saveVisit(certNumId)
+  const operationCount = (await journal.readOps()).length
   await upload()
-  const written = (await journal.readOps()).slice(saved)
-  expect(written.map(({ snapshotObj }) => snapshotObj)).toEqual(
-    (await stored()).map(({ id, itemId }) => ({ id, itemId, reason: '', uploadStatus: '已上传' })),
+  const uploadOperations = (await journal.readOps()).slice(operationCount)
+  expect(uploadOperations.map(({ snapshotObj }) => snapshotObj)).toEqual(
+    (await readVisits()).map(({ id, itemId }) => ({ id, itemId, reason: '', uploadStatus: '已上传' })),
   )
 })
 
 it.each([
-  ['that the server does not know yet', false, '1'],
-  ['that it knows already, where the list wants that', true, '2'],
-])('names who enters a record %s', async (_what, replacesInputter, inputterId) => {
-  await record(first, { inputterId: '1' }, { itemId: 77 })
-  await record(second)
+  ['new records only', false, '1'],
+  ['all records, if the list requires it', true, '2'],
+])('sends the selected inputter with %s', async (_what, replacesInputter, inputterId) => {
+  await saveVisit(firstIdNumber, { inputterId: '1' }, { itemId: 77 })
+  await saveVisit(secondIdNumber)
   const inputter = { inputter: '周明慧', inputterId: '2' }
-  await uploadRecords('hypertension', await stored(), { inputter, replacesInputter })
-  expect(sent()).toMatchObject([{ inputterId }, { inputterId: '2' }])
+  await uploadRecords('hypertension', await readVisits(), { inputter, replacesInputter })
+  expect(takeSentVisits()).toMatchObject([{ inputterId }, { inputterId: '2' }])
 })
 
-/** The device sends a visit of the resident, and the connection breaks before or after the server has it. */
-async function loseVisit(answer: 'drop' | 'lose', form: StoredRecord = {}): Promise<number> {
-  const id = await record(first, { systolicPress: '142', ...form })
-  await sample.disturb({ path: UPLOAD, answer, times: 1 })
+/** Uploads a visit. The connection breaks before the server stores it ("drop") or afterwards ("lose"). */
+async function uploadVisitWithoutReply(answer: 'drop' | 'lose', form: StoredRecord = {}): Promise<number> {
+  const id = await saveVisit(firstIdNumber, { systolicPress: '142', ...form })
+  await sample.disturb({ path: UPLOAD_PATH, answer, times: 1 })
   await uploadRecords('hypertension', [{ id }])
   return id
 }
 
-async function uploadElsewhere(visit: StoredRecord) {
+async function uploadAsColleague(visit: StoredRecord) {
   const { account } = sample
   const pwd = getPasswordDigest({ account, password: sample.password, passwordMd5: '' })
   const body = JSON.stringify({ account, pwd, deviceId: 'other', followUpList: [visit] })
-  await fetch(`${sample.url}/korvel-sys/upload/follow/${UPLOAD}`, { method: 'POST', body })
+  await fetch(`${sample.url}/korvel-sys/upload/follow/${UPLOAD_PATH}`, { method: 'POST', body })
 }
 
-it('leaves a colleague’s visit of that day alone after an upload without an answer', async () => {
-  const colleagues = { certNumId: first, followupDate: '2026-05-06', systolicPress: '120' }
-  await uploadElsewhere(colleagues)
-  await loseVisit('drop')
+it('leaves a colleague’s visit of the same day unchanged after an unanswered upload', async () => {
+  const colleagueVisit = { certNumId: firstIdNumber, followupDate: '2026-05-06', systolicPress: '120' }
+  await uploadAsColleague(colleagueVisit)
+  await uploadVisitWithoutReply('drop')
   expect((await upload()).message).toContain('服务器上当天已有另一条记录')
-  expect(await onServer(first)).toMatchObject([colleagues])
-  expect(await stored()).toMatchObject([{ itemId: null, reason: expect.stringContaining('请先同步数据') }])
+  expect(await getServerVisits(firstIdNumber)).toMatchObject([colleagueVisit])
+  expect(await readVisits()).toMatchObject([
+    { itemId: null, reason: expect.stringContaining('请先同步数据') },
+  ])
 })
 
-it('gives no visit the identifier that another one on the device has', async () => {
-  await record(first, { systolicPress: '142' })
+it('assigns no visit the identifier of another visit on the device', async () => {
+  await saveVisit(firstIdNumber, { systolicPress: '142' })
   await upload()
-  await loseVisit('drop')
+  await uploadVisitWithoutReply('drop')
   expect((await upload()).message).toContain('服务器上当天已有另一条记录')
-  const [visit, ...others] = await onServer(first)
+  const [visit, ...others] = await getServerVisits(firstIdNumber)
   expect(others).toEqual([])
-  expect((await stored()).map(({ itemId }) => itemId)).toEqual([visit!.id, null])
+  expect((await readVisits()).map(({ itemId }) => itemId)).toEqual([visit!.id, null])
 })
 
-it('finds a visit that was corrected after its answer was lost, and keeps what a colleague has added', async () => {
-  const id = await loseVisit('lose')
-  const [visit] = await onServer(first)
-  await uploadElsewhere({ ...visit, rate: '82' })
-  const corrected = { certNumId: first, followupDate: '2026-05-09', systolicPress: '138' }
-  const followupDate = dayToTime(corrected.followupDate, 'utc')
-  await editModel('followUp', 'id = ?', { followupDate, data: JSON.stringify(corrected) }, [id])
+it('finds a visit that was corrected after an unanswered upload, and keeps a colleague’s additions', async () => {
+  const id = await uploadVisitWithoutReply('lose')
+  const [visit] = await getServerVisits(firstIdNumber)
+  await uploadAsColleague({ ...visit, rate: '82' })
+  const correctedVisit = { certNumId: firstIdNumber, followupDate: '2026-05-09', systolicPress: '138' }
+  const followupDate = dayToTime(correctedVisit.followupDate, 'utc')
+  await editModel('followUp', 'id = ?', { followupDate, data: JSON.stringify(correctedVisit) }, [id])
   expect((await upload()).message).toBe('成功：1条，失败：0条')
-  expect(await onServer(first)).toMatchObject([{ ...corrected, rate: '82' }])
+  expect(await getServerVisits(firstIdNumber)).toMatchObject([{ ...correctedVisit, rate: '82' }])
 })
 
-it('sends no drug twice after a lost answer, and tells which one is gone', async () => {
+it('sends no drug twice after an unanswered upload, and reports the removed one', async () => {
   const drugs = ['氨氯地平', '缬沙坦'].map((drugName) => ({ drugName, dose: '5' }))
-  const id = await loseVisit('lose', { hyptensFollowUpCurdrugstatList: drugs })
-  const [row] = await stored()
-  const left = { hyptensFollowUpCurdrugstatList: drugs.slice(1) }
-  await editModel('followUp', 'id = ?', { data: JSON.stringify({ ...JSON.parse(row!.data), ...left }) }, [id])
+  const id = await uploadVisitWithoutReply('lose', { hyptensFollowUpCurdrugstatList: drugs })
+  const [row] = await readVisits()
+  const remainingDrugs = { hyptensFollowUpCurdrugstatList: drugs.slice(1) }
+  await editModel(
+    'followUp',
+    'id = ?',
+    { data: JSON.stringify({ ...JSON.parse(row!.data), ...remainingDrugs }) },
+    [id],
+  )
   await upload()
-  expect(await onServer(first)).toMatchObject([left])
-  expect(JSON.parse((await stored())[0]!.data)).toMatchObject(left)
+  expect(await getServerVisits(firstIdNumber)).toMatchObject([remainingDrugs])
+  expect(JSON.parse((await readVisits())[0]!.data)).toMatchObject(remainingDrugs)
 })
 
-it.each(['""', '0', '{}'])('finds a visit that was accepted with %s for an identifier', async (none) => {
-  heard = (reply) => reply.replace(/"id":"?\d+"?/g, `"id":${none}`)
-  const id = await record(first)
-  await upload()
-  expect(await stored()).toMatchObject([{ itemId: '', uploadStatus: '已上传' }])
-  heard = (reply) => reply
-  const edited = { certNumId: first, followupDate: '2026-05-06', rate: '82' }
-  await editModel('followUp', 'id = ?', { uploadStatus: '未上传', data: JSON.stringify(edited) }, [id])
-  await upload()
-  expect(await onServer(first)).toMatchObject([{ rate: '82' }])
-})
+it.each(['""', '0', '{}'])(
+  'updates a visit that the server accepted with the identifier %s',
+  async (emptyId) => {
+    changeReply = (reply) => reply.replace(/"id":"?\d+"?/g, `"id":${emptyId}`)
+    const id = await saveVisit(firstIdNumber)
+    await upload()
+    expect(await readVisits()).toMatchObject([{ itemId: '', uploadStatus: '已上传' }])
+    changeReply = (reply) => reply
+    const editedVisit = { certNumId: firstIdNumber, followupDate: '2026-05-06', rate: '82' }
+    await editModel('followUp', 'id = ?', { uploadStatus: '未上传', data: JSON.stringify(editedVisit) }, [id])
+    await upload()
+    expect(await getServerVisits(firstIdNumber)).toMatchObject([{ rate: '82' }])
+  },
+)
 
 it.each([
   ['the server has refused the upload', '', '系统维护中'],
-  ['nobody could be reached', 'request:fail', LOST],
-  ['the server has another address here', 'request:fail timeout', /^连不上服务器 http:.*“上传地址”中修改$/],
-])('holds nothing back when %s', async (_what, why, reason) => {
-  const earlier = await record(first)
-  obstacle = why
-  if (!why) await sample.disturb({ path: UPLOAD, answer: 'refuse', msg: '系统维护中', times: 1 })
-  expect(await uploadRecords('hypertension', [{ id: earlier }])).toMatchObject({
+  ['the device is offline', 'request:fail', NETWORK_ERROR_MESSAGE],
+  [
+    'the server has another address in this network',
+    'request:fail timeout',
+    /^连不上服务器 http:.*“上传地址”中修改$/,
+  ],
+])('sends a visit at the next attempt when %s', async (_what, why, reason) => {
+  const visitId = await saveVisit(firstIdNumber)
+  requestError = why
+  if (!why) await sample.disturb({ path: UPLOAD_PATH, answer: 'refuse', msg: '系统维护中', times: 1 })
+  expect(await uploadRecords('hypertension', [{ id: visitId }])).toMatchObject({
     isAnswered: false,
     isOffline: !!why,
-    failed: [{ id: earlier, certNumId: first, reason: expect.stringMatching(reason) }],
+    failed: [{ id: visitId, certNumId: firstIdNumber, reason: expect.stringMatching(reason) }],
   })
-  obstacle = ''
-  // Of two visits, the server shows the later one alone.
-  await uploadRecords('hypertension', [{ id: await record(first, { followupDate: '2026-05-20' }) }])
-  expect((await uploadRecords('hypertension', [{ id: earlier }])).message).toBe('成功：1条，失败：0条')
+  requestError = ''
+  // From now on, the server shows only this later visit.
+  await uploadRecords('hypertension', [
+    { id: await saveVisit(firstIdNumber, { followupDate: '2026-05-20' }) },
+  ])
+  expect((await uploadRecords('hypertension', [{ id: visitId }])).message).toBe('成功：1条，失败：0条')
 })
 
-it('no longer says why it held a visit back when that is settled', async () => {
-  const id = await loseVisit('lose')
-  await uploadRecords('hypertension', [{ id: await record(first, { followupDate: '2026-05-20' }) }])
+it('clears the reason of a held-back visit after a synchronisation has settled it', async () => {
+  const id = await uploadVisitWithoutReply('lose')
+  await uploadRecords('hypertension', [
+    { id: await saveVisit(firstIdNumber, { followupDate: '2026-05-20' }) },
+  ])
   await uploadRecords('hypertension', [{ id }])
-  expect(await stored()).toMatchObject([{ reason: expect.stringContaining('请先同步数据') }, { reason: '' }])
+  expect(await readVisits()).toMatchObject([
+    { reason: expect.stringContaining('请先同步数据') },
+    { reason: '' },
+  ])
   expect(await readFailedUploads()).toMatchObject([{ id }])
   const { account, password, url } = sample
-  await synchronise({ ...readSyncForm(), account, password, posturl: url, dataType: [FOLLOW_UPS] })
+  await synchronise({ ...readSyncForm(), account, password, posturl: url, dataType: [VISITS_CODE] })
   const rows = await sqlModel('SELECT reason FROM followUp WHERE id = ?', [id])
   expect(rows).toEqual([{ reason: '' }])
   expect(await readFailedUploads()).toEqual([])
 })
 
-it('no longer says why it held a visit back when the next upload fails for another reason', async () => {
-  await record(first, {}, { reason: '请先同步数据' })
-  await sample.disturb({ path: UPLOAD, answer: 'refuse', msg: '系统维护中', times: 1 })
+it('clears the reason of a held-back visit when the next upload fails for another reason', async () => {
+  await saveVisit(firstIdNumber, {}, { reason: '请先同步数据' })
+  await sample.disturb({ path: UPLOAD_PATH, answer: 'refuse', msg: '系统维护中', times: 1 })
   await upload()
-  expect(await stored()).toMatchObject([{ uploadStatus: '未上传', reason: '' }])
+  expect(await readVisits()).toMatchObject([{ uploadStatus: '未上传', reason: '' }])
 })
 
-it('sends large records in several requests, and keeps what arrived when the connection breaks', async () => {
-  for (const certNumId of PEOPLE) await record(certNumId, { photo: `data:${'x'.repeat(2_500_000)}` })
-  meanwhile = async () => {
-    await sample.disturb({ path: UPLOAD, answer: 'drop', times: 1 })
+it('sends large records in several requests, and keeps the first results when the connection breaks', async () => {
+  for (const certNumId of RESIDENT_ID_NUMBERS)
+    await saveVisit(certNumId, { photo: `data:${'x'.repeat(2_500_000)}` })
+  beforeReply = async () => {
+    await sample.disturb({ path: UPLOAD_PATH, answer: 'drop', times: 1 })
   }
   expect(await upload()).toMatchObject({
     success: 1,
     fail: 2,
     isOffline: true,
-    message: `成功：1条，失败：2条，2条没有上传：${LOST}`,
-    failed: [{ certNumId: second, reason: LOST }, { reason: LOST }],
+    message: `成功：1条，失败：2条，2条没有上传：${NETWORK_ERROR_MESSAGE}`,
+    failed: [{ certNumId: secondIdNumber, reason: NETWORK_ERROR_MESSAGE }, { reason: NETWORK_ERROR_MESSAGE }],
   })
-  expect(await statuses()).toEqual(['已上传', '未上传', '未上传'])
+  expect(await readStatuses()).toEqual(['已上传', '未上传', '未上传'])
 })

@@ -1,4 +1,4 @@
-/** Two doctors look after half of the villages each; the server shows each of them the records of their own. */
+/** Two doctors look after half of the villages each. The server shows them only the records of their own villages. */
 import { beforeEach, expect, it, vi } from 'vitest'
 import { getPasswordDigest } from '@/api/credentials'
 import { generateLocalRowId } from '@/common/row-id'
@@ -22,51 +22,50 @@ import { installTestDevice } from '../testing'
 import { type UploadKindName, uploadRecords } from '../upload'
 
 const DOCTORS = ['liguodong', 'chenxiulan'] as const
-const [own, colleague] = DOCTORS
-const villageOf = ({ divisionId }: StoredRecord) => Number(String(divisionId).slice(-1)) % 2
+const [ownAccount, colleagueAccount] = DOCTORS
+const getDoctorIndex = ({ divisionId }: StoredRecord) => Number(String(divisionId).slice(-1)) % 2
 
 const sample = useSampleServer()
 let device: Awaited<ReturnType<typeof installTestDevice>>
-/** Parts of addresses from which no answer comes. */
-let lost: string[]
-/** What the doctor does while the server is asked about a resident. */
-let meanwhile: (() => Promise<unknown>) | undefined
+/** Parts of addresses whose replies are lost. */
+let unansweredPaths: string[]
+/** Runs while the server is asked about a resident. */
+let duringServerCheck: (() => Promise<unknown>) | undefined
 
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(console, 'error').mockReturnValue()
-  lost = []
-  meanwhile = undefined
-  device = await installTestDevice({ ...sample, account: own }, async (address, answer) => {
-    const text = await answer()
-    if (address.includes('suifang')) await meanwhile?.()
-    if (lost.some((part) => address.includes(part))) return '<html>'
+  unansweredPaths = []
+  duringServerCheck = undefined
+  device = await installTestDevice({ ...sample, account: ownAccount }, async (address, getReplyText) => {
+    const text = await getReplyText()
+    if (address.includes('suifang')) await duringServerCheck?.()
+    if (unansweredPaths.some((part) => address.includes(part))) return '<html>'
     return text
   })
   return () => vi.restoreAllMocks()
 })
 
-const sync = (account: string, ...dataType: string[]) =>
+const synchroniseAs = (account: string, ...dataType: string[]) =>
   synchronise({ ...readSyncForm(), account, password: sample.password, posturl: sample.url, dataType })
 
-const rowOf = async (table: string, certNumId: unknown) => {
+const findLatestRow = async (table: string, certNumId: unknown) => {
   const [row] = await findModel(table, 'certNumId = ? ORDER BY id DESC', [certNumId])
   return row as StoredRecord & { id: number; data: string }
 }
 
-const edit = async (table: string, { id, data }: { id: number; data: string }, changes: object) =>
+const editRecord = async (table: string, { id, data }: { id: number; data: string }, changes: object) =>
   editRow(table, id, {
     uploadStatus: '未上传',
     lastTime: Date.now(),
     data: JSON.stringify({ ...parseRecord(data), ...changes }),
   })
 
-type SentElsewhere = 'profile' | 'household' | 'hypertension' | 'general'
+type ColleagueRecordKind = 'profile' | 'household' | 'hypertension' | 'general'
 
-/** A colleague's tablet sends a record. */
-async function sendElsewhere(record: StoredRecord, kind: SentElsewhere = 'profile') {
+async function uploadAsColleague(record: StoredRecord, kind: ColleagueRecordKind = 'profile') {
   const { password, url } = sample
-  const pwd = getPasswordDigest({ account: colleague, password, passwordMd5: '' })
+  const pwd = getPasswordDigest({ account: colleagueAccount, password, passwordMd5: '' })
   const [path, list] = {
     profile: ['checklst/uploadBaseInfo', 'basicInfoList'],
     household: ['contract/appUploadFamform', 'familyList'],
@@ -74,7 +73,7 @@ async function sendElsewhere(record: StoredRecord, kind: SentElsewhere = 'profil
     general: ['follow/appUploadCommonFollowUp', 'dataList'],
   }[kind] as [string, string]
   const body = JSON.stringify({
-    account: colleague,
+    account: colleagueAccount,
     pwd,
     deviceId: 'T2',
     [list]: [withServerKeys(kind, record)],
@@ -82,156 +81,172 @@ async function sendElsewhere(record: StoredRecord, kind: SentElsewhere = 'profil
   await fetch(`${url}/korvel-sys/upload/${path}`, { method: 'POST', body })
 }
 
-async function residentOf(village: number) {
+async function getArchiveOfDoctor(doctorIndex: number) {
   const archives = await sample.records<StoredRecord>('archive')
-  return archives.find((archive) => villageOf(archive) === village && archive.residentName)!
+  return archives.find((archive) => getDoctorIndex(archive) === doctorIndex && archive.residentName)!
 }
 
 it.each([
-  ['nothing of it was edited here', {}, { company: '县第一小学' }],
-  ['it was edited here, too', { contactName: '李梅' }, { company: '县第一小学', contactName: '李梅' }],
-])('leaves a resident who has moved to a colleague there when %s', async (_what, changes, expected) => {
-  const resident = await residentOf(0)
-  const { divisionId } = await residentOf(1)
-  await sync(own, '2')
-  await sendElsewhere({ ...resident, divisionId, company: '县第一小学' })
-  if (Object.keys(changes).length) await edit('profile', await rowOf('profile', resident.certNumId), changes)
-  await sync(own, '2')
+  ['the archive wasn’t edited here', {}, { company: '县第一小学' }],
+  [
+    'the archive was edited here, too',
+    { contactName: '李梅' },
+    { company: '县第一小学', contactName: '李梅' },
+  ],
+])('keeps a resident’s move to a colleague when %s', async (_what, changes, expected) => {
+  const resident = await getArchiveOfDoctor(0)
+  const { divisionId } = await getArchiveOfDoctor(1)
+  await synchroniseAs(ownAccount, '2')
+  await uploadAsColleague({ ...resident, divisionId, company: '县第一小学' })
+  if (Object.keys(changes).length)
+    await editRecord('profile', await findLatestRow('profile', resident.certNumId), changes)
+  await synchroniseAs(ownAccount, '2')
 
-  const row = await rowOf('profile', resident.certNumId)
+  const row = await findLatestRow('profile', resident.certNumId)
   expect(row.uploadStatus).toBe('未上传')
-  lost = ['suifang']
+  unansweredPaths = ['suifang']
   expect((await uploadRecords('profile', [row])).message).toContain('请核对后再上传')
-  lost = []
+  unansweredPaths = []
   await uploadRecords('profile', [row])
   expect(await sample.records('archive', String(resident.certNumId))).toMatchObject([
     { divisionId, ...expected },
   ])
-  expect(await rowOf('profile', resident.certNumId)).toMatchObject({ uploadStatus: '已上传', divisionId })
+  expect(await findLatestRow('profile', resident.certNumId)).toMatchObject({
+    uploadStatus: '已上传',
+    divisionId,
+  })
 })
 
 it.each([
-  ['has got another ID number there', '110101196003153139'],
-  ['is shown to that colleague alone', undefined],
-])('sends nobody back from a colleague who %s, unless the doctor says so', async (_what, number) => {
-  const resident = await residentOf(0)
-  const { divisionId } = await residentOf(1)
-  await sync(own, '2')
-  const certNumId = number ?? toText(resident.certNumId)
-  await sendElsewhere({ ...resident, certNumId, divisionId, company: '县第一小学' })
-  if (!number) await sample.disturb({ path: 'suifang', answer: 'reply', body: { code: 200, data: null } })
-  await sync(own, '2')
+  ['has another ID number there', '110101196003153139'],
+  ['is only visible to that colleague', undefined],
+])(
+  'asks before it overwrites the archive of a resident who has moved to a colleague and %s',
+  async (_what, number) => {
+    const resident = await getArchiveOfDoctor(0)
+    const { divisionId } = await getArchiveOfDoctor(1)
+    await synchroniseAs(ownAccount, '2')
+    const certNumId = number ?? toText(resident.certNumId)
+    await uploadAsColleague({ ...resident, certNumId, divisionId, company: '县第一小学' })
+    if (!number) await sample.disturb({ path: 'suifang', answer: 'reply', body: { code: 200, data: null } })
+    await synchroniseAs(ownAccount, '2')
 
-  const [other] = await findModel<{ id: number }>('profile', "uploadStatus = '已上传'")
-  const questions = async (...others: { id: number }[]) => {
-    device.feedback.questions.length = 0
-    const row = await rowOf('profile', resident.certNumId)
-    for (const _ of ['one evening', 'the next'])
-      expect((await uploadRecords('profile', [row, ...others])).fail).toBe(1)
-    return device.feedback.questions.length
-  }
-  expect(await questions(other!)).toBe(0)
-  expect(await questions()).toBe(2)
-  // Nobody has chosen what "一键上传" finds, also when it is one alone.
-  const { search, uploadAll } = useUploadAll()
-  await search()
-  await uploadAll()
-  expect(device.feedback.questions).toHaveLength(2)
-  await edit('profile', await rowOf('profile', resident.certNumId), { contactName: '李梅' })
-  expect(await questions(other!)).toBe(2)
-  expect(await sample.records('archive', certNumId)).toMatchObject([{ divisionId, company: '县第一小学' }])
-})
+    const [unchangedRow] = await findModel<{ id: number }>('profile', "uploadStatus = '已上传'")
+    const countQuestions = async (...otherRows: { id: number }[]) => {
+      device.feedback.questions.length = 0
+      const row = await findLatestRow('profile', resident.certNumId)
+      for (const _ of ['first upload', 'second upload'])
+        expect((await uploadRecords('profile', [row, ...otherRows])).fail).toBe(1)
+      return device.feedback.questions.length
+    }
+    expect(await countQuestions(unchangedRow!)).toBe(0)
+    expect(await countQuestions()).toBe(2)
+    // "一键上传" doesn't ask about a single record, because the doctor hasn't selected it.
+    const { search, uploadAll } = useUploadAll()
+    await search()
+    await uploadAll()
+    expect(device.feedback.questions).toHaveLength(2)
+    await editRecord('profile', await findLatestRow('profile', resident.certNumId), { contactName: '李梅' })
+    expect(await countQuestions(unchangedRow!)).toBe(2)
+    expect(await sample.records('archive', certNumId)).toMatchObject([{ divisionId, company: '县第一小学' }])
+  },
+)
 
-it('fills what a new archive leaves empty with what the server has of the resident', async () => {
-  const { certNumId, residentName, nation, phoneNum } = await residentOf(1)
+it('fills empty values of a new archive with those of the resident’s archive on the server', async () => {
+  const { certNumId, residentName, nation, phoneNum } = await getArchiveOfDoctor(1)
   const archive = { certNumId, residentName, phoneNum: '1390000' }
-  const add = async (form: StoredRecord) => {
+  const saveArchive = async (form: StoredRecord) => {
     const id = generateLocalRowId()
     const [name, number] = [form.residentName, form.certNumId].map(String)
     const columns = { residentName: name, certNumId: number, uploadStatus: '未上传', lastTime: 1 }
     await addModel('profile', { ...columns, id, data: JSON.stringify(form) })
     return { id }
   }
-  // The number may be another resident's, by mistake.
-  const mistaken = await add({ ...archive, residentName: '王不同' })
-  for (const _ of ['told', 'asked whether to send it all the same'])
-    expect((await uploadRecords('profile', [mistaken])).message).toContain(`的档案是“${residentName}”`)
+  // The ID number is mistyped and belongs to another resident.
+  const archiveWithWrongNumber = await saveArchive({ ...archive, residentName: '王不同' })
+  for (const _ of ['held back', 'asked'])
+    expect((await uploadRecords('profile', [archiveWithWrongNumber])).message).toContain(
+      `的档案是“${residentName}”`,
+    )
   expect(device.feedback.questions).toMatchObject([{ confirm: '仍要上传' }])
   expect(await sample.records('archive', String(certNumId))).toMatchObject([{ residentName, phoneNum }])
-  const row = await rowOf('profile', certNumId)
+  const row = await findLatestRow('profile', certNumId)
   await editRow('profile', row.id, { residentName: String(residentName), data: JSON.stringify(archive) })
   expect((await uploadRecords('profile', [row])).message).toContain('1位居民在服务器上已有档案')
   expect(await sample.records('archive', String(certNumId))).toMatchObject([{ ...archive, nation }])
 
-  // Whoever knows that it is the name there that is wrong empties nothing.
-  const other = await residentOf(0)
-  const renamed = { certNumId: other.certNumId, residentName: '王不同' }
-  const insisting = await add(renamed)
+  // The doctor confirms the new name. The upload keeps all other values of the server's archive.
+  const otherResident = await getArchiveOfDoctor(0)
+  const renamedArchive = { certNumId: otherResident.certNumId, residentName: '王不同' }
+  const archiveToConfirm = await saveArchive(renamedArchive)
   device.feedback.answers.push(true)
-  for (const _ of ['told', 'asked']) await uploadRecords('profile', [insisting])
-  const [kept] = await sample.records('archive', String(other.certNumId))
-  expect(kept).toMatchObject({ ...renamed, nation: other.nation })
+  for (const _ of ['held back', 'asked']) await uploadRecords('profile', [archiveToConfirm])
+  const [serverArchive] = await sample.records('archive', String(otherResident.certNumId))
+  expect(serverArchive).toMatchObject({ ...renamedArchive, nation: otherResident.nation })
 })
 
 it.each([
   [
-    'an empty one',
+    'an empty archive',
     { code: 200, data: [{ code: 200, body: { type: 1, basicInfoVO: { id: null, certNumId: null } } }] },
   ],
   ['null', { code: 200, data: null }],
   ['a refusal', { code: 500, msg: '查无此人' }],
-])('takes nothing over from a server that answers with %s', async (_what, body) => {
-  await sample.disturb({ path: 'suifang', answer: 'reply', body })
-  const archive = { certNumId: '330106195203080016', residentName: '王秀英' }
-  await addModel('profile', { ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) })
-  const row = await rowOf('profile', archive.certNumId)
-  expect((await uploadRecords('profile', [row])).message).toBe('成功：1条，失败：0条')
-  const [kept] = await sample.records('archive', archive.certNumId)
-  expect(kept).toMatchObject(archive)
-  expect(kept).not.toHaveProperty('company')
-})
+])(
+  'uploads a new archive unchanged when the server answers the question about the resident with %s',
+  async (_what, body) => {
+    await sample.disturb({ path: 'suifang', answer: 'reply', body })
+    const archive = { certNumId: '330106195203080016', residentName: '王秀英' }
+    await addModel('profile', { ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) })
+    const row = await findLatestRow('profile', archive.certNumId)
+    expect((await uploadRecords('profile', [row])).message).toBe('成功：1条，失败：0条')
+    const [serverArchive] = await sample.records('archive', archive.certNumId)
+    expect(serverArchive).toMatchObject(archive)
+    expect(serverArchive).not.toHaveProperty('company')
+  },
+)
 
-it('names few of the many whom a question is about', async () => {
+it('lists only some of the names in a question about many residents', async () => {
   await sample.disturb({ path: 'suifang', answer: 'drop' })
   const rows = ['甲', '乙', '丙', '丁', '戊', '己'].map((residentName, id) => {
     const archive = { residentName, certNumId: `33010619520308001${id}` }
     return { id: id + 1, ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) }
   })
   await addModel('profile', rows)
-  for (const _ of ['told', 'asked']) await uploadRecords('profile', rows)
+  for (const _ of ['held back', 'asked']) await uploadRecords('profile', rows)
   expect(device.feedback.questions).toMatchObject([
     { content: expect.stringContaining('甲、乙、丙、丁、戊 等 6 人：没有问到') },
   ])
 })
 
-it('leaves an archive deleted that the doctor deletes while the server is asked', async () => {
-  const { certNumId, residentName } = await residentOf(1)
+it('restores no archive that the doctor deletes during the check on the server', async () => {
+  const { certNumId, residentName } = await getArchiveOfDoctor(1)
   const archive = { certNumId: toText(certNumId), residentName: toText(residentName) }
   await addModel('profile', { id: 1, ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) })
-  meanwhile = () => editRow('profile', 1, { is_deleted: 1 })
+  duringServerCheck = () => editRow('profile', 1, { is_deleted: 1 })
   await uploadRecords('profile', [{ id: 1 }])
   expect(await findModel('profile', 'true')).toMatchObject([{ id: 1, is_deleted: 1 }])
 })
 
 it.each<[string, Partial<FaultRule>]>([
-  ['never gets through', { answer: 'drop' }],
-  ['is answered by a busy server', { answer: 'status', status: 503 }],
-  ['is answered with a page', { answer: 'rubbish' }],
-  ['is one of too many', { answer: 'status', status: 429 }],
-  ['is stopped before it reaches the server', { answer: 'status', status: 403 }],
-  ['is answered with an object instead of a list', { answer: 'reply', body: { code: 200, data: {} } }],
+  ['gets no reply', { answer: 'drop' }],
+  ['is refused by a busy server', { answer: 'status', status: 503 }],
+  ['returns a web page', { answer: 'rubbish' }],
+  ['is rejected as one of too many requests', { answer: 'status', status: 429 }],
+  ['is blocked by a proxy', { answer: 'status', status: 403 }],
+  ['returns an object instead of a list', { answer: 'reply', body: { code: 200, data: {} } }],
   [
-    'is answered with another resident’s archive',
+    'returns another resident’s archive',
     {
       answer: 'reply',
       body: { code: 200, data: [{ body: { type: 1, basicInfoVO: { certNumId: '330106197011231231' } } }] },
     },
   ],
-])('lets a doctor decide about a new archive where the question %s', async (_what, rule) => {
+])('lets the doctor decide about a new archive when the check on the server %s', async (_what, rule) => {
   await sample.disturb({ path: 'suifang', answer: 'drop', ...rule })
   const archive = { certNumId: '330106195203080016', residentName: '王秀英' }
   await addModel('profile', { ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) })
-  const row = await rowOf('profile', archive.certNumId)
+  const row = await findLatestRow('profile', archive.certNumId)
   expect((await uploadRecords('profile', [row])).message).toContain('没有问到服务器')
   device.feedback.answers.push(true)
   expect((await uploadRecords('profile', [row])).message).toBe('成功：1条，失败：0条')
@@ -241,9 +256,9 @@ it.each<[UploadKindName, string, string, StoredRecord]>([
   ['general', 'commonFollowUp', '6', { followupDate: '2026-05-06', height: '171' }],
   ['contract', 'personSign', '5', { contractDocId: 'D1', signaTime: '2026-05-06' }],
 ])(
-  'lets no synchronisation of other villages decide whether a record arrived: %s',
+  'doesn’t conclude from a synchronisation of other villages whether a record arrived: %s',
   async (name, table, code, form) => {
-    const { certNumId, residentName, divisionId } = await residentOf(0)
+    const { certNumId, residentName, divisionId } = await getArchiveOfDoctor(0)
     const record = { certNumId, residentName, divisionId, ...form }
     const [day, signaTime] = [form.followupDate, form.signaTime].map(
       (value) => value && Date.parse(String(value)),
@@ -253,31 +268,35 @@ it.each<[UploadKindName, string, string, StoredRecord]>([
       ...(day ? { followupDate: day } : { signaTime, validTermYear: signaTime, contractDocId: 'D1' }),
       data: JSON.stringify(record),
     } as never)
-    const before = (await sample.records(name as 'general', String(certNumId))).length
-    lost = ['/upload/']
-    await uploadRecords(name, [await rowOf(table, certNumId)])
-    lost = []
-    await sync(colleague, code)
+    const countBefore = (await sample.records(name as 'general', String(certNumId))).length
+    unansweredPaths = ['/upload/']
+    await uploadRecords(name, [await findLatestRow(table, certNumId)])
+    unansweredPaths = []
+    await synchroniseAs(colleagueAccount, code)
     setCachedConfig('loginInfo', {
-      account: own,
-      passwordMd5: getPasswordDigest({ ...sample, account: own, passwordMd5: '' }),
+      account: ownAccount,
+      passwordMd5: getPasswordDigest({ ...sample, account: ownAccount, passwordMd5: '' }),
     })
-    expect((await uploadRecords(name, [await rowOf(table, certNumId)])).message).toContain('请先同步数据')
-    // The doctor decides, and thinks better of it.
-    expect((await uploadRecords(name, [await rowOf(table, certNumId)])).message).toContain('请先同步数据')
+    expect((await uploadRecords(name, [await findLatestRow(table, certNumId)])).message).toContain(
+      '请先同步数据',
+    )
+    // The doctor is asked whether to upload the record anyway, and declines.
+    expect((await uploadRecords(name, [await findLatestRow(table, certNumId)])).message).toContain(
+      '请先同步数据',
+    )
     expect(device.feedback.questions.at(-1)).toMatchObject({ confirm: '仍要上传' })
 
-    // Of some visits the server leaves out the grid, which only the archive knows then.
-    await sync(own, '2', code)
-    expect(await rowOf(table, certNumId)).toMatchObject({ reason: '', uploadStatus: '已上传' })
-    expect(await sample.records(name as 'general', String(certNumId))).toHaveLength(before + 1)
+    // The server omits the grid of some visits, so it has to come from the archive.
+    await synchroniseAs(ownAccount, '2', code)
+    expect(await findLatestRow(table, certNumId)).toMatchObject({ reason: '', uploadStatus: '已上传' })
+    expect(await sample.records(name as 'general', String(certNumId))).toHaveLength(countBefore + 1)
   },
 )
 
-it('sends a visit that never arrived after a synchronisation, though another doctor of the village was the last', async () => {
-  const { certNumId, residentName, divisionId } = await residentOf(0)
-  await sync(own, '2', '6')
-  await sync('demo', '2', '6')
+it('sends a visit that didn’t arrive, although two doctors synchronise the same village', async () => {
+  const { certNumId, residentName, divisionId } = await getArchiveOfDoctor(0)
+  await synchroniseAs(ownAccount, '2', '6')
+  await synchroniseAs('demo', '2', '6')
   const visit = { certNumId, residentName, divisionId, followupDate: '2099-05-06' }
   await addModel('commonFollowUp', {
     ...{
@@ -290,26 +309,26 @@ it('sends a visit that never arrived after a synchronisation, though another doc
   })
   await sample.disturb({ path: 'upload/', answer: 'drop', times: 1 })
   await uploadRecords('general', [{ id: 1 }])
-  await sync(own, '6')
+  await synchroniseAs(ownAccount, '6')
   expect((await uploadRecords('general', [{ id: 1 }])).message).toBe('成功：1条，失败：0条')
 })
 
 it.each([
-  ['the former village', 'isn’t sent yet', own],
-  ['the new one', 'isn’t sent yet', colleague],
-  ['the former village', 'was sent', own],
+  ['the former village', 'wasn’t uploaded', ownAccount],
+  ['the new village', 'wasn’t uploaded', colleagueAccount],
+  ['the former village', 'was uploaded', ownAccount],
 ])(
-  'asks for a visit that was never answered when only %s came since its resident’s move, which %s',
+  'sends an unanswered visit only once if only %s was synchronised since the resident’s move, which %s',
   async (_what, move, account) => {
     const visits = await sample.records<StoredRecord>('hypertension')
-    const { certNumId, residentName } = visits.find((one) => villageOf(one) === 0)!
-    const divisionId = toText((await residentOf(1)).divisionId)
-    await sync(colleague, '2')
-    await sync(own, '2', '4')
-    const archive = await rowOf('profile', certNumId)
-    await edit('profile', archive, { divisionId })
+    const { certNumId, residentName } = visits.find((one) => getDoctorIndex(one) === 0)!
+    const divisionId = toText((await getArchiveOfDoctor(1)).divisionId)
+    await synchroniseAs(colleagueAccount, '2')
+    await synchroniseAs(ownAccount, '2', '4')
+    const archive = await findLatestRow('profile', certNumId)
+    await editRecord('profile', archive, { divisionId })
     await editRow('profile', archive.id, { divisionId })
-    if (move === 'was sent') await uploadRecords('profile', [archive])
+    if (move === 'was uploaded') await uploadRecords('profile', [archive])
     const visit = { certNumId, residentName, divisionId, followupDate: '2099-05-06', sltIntake: '2' }
     await addModel('followUp', {
       ...{ id: 1, certNumId: toText(certNumId), residentName: toText(residentName), divisionId, type: 1 },
@@ -319,20 +338,20 @@ it.each([
         data: JSON.stringify(visit),
       },
     })
-    lost = ['/upload/']
+    unansweredPaths = ['/upload/']
     await uploadRecords('hypertension', [{ id: 1 }])
-    lost = []
+    unansweredPaths = []
 
-    // Some servers leave out where a visit belongs, and the archive here stands in.
+    // Some servers omit the grid of visits, so it has to come from the archive.
     const hyptensFollowUp = visits
-      .filter((one) => villageOf(one) === DOCTORS.indexOf(account))
+      .filter((one) => getDoctorIndex(one) === DOCTORS.indexOf(account))
       .map((one) => ({ ...withServerKeys('hypertension', one), divisionId: '' }))
     const body = { code: 200, data: { hyptensFollowUp, diabatesFollowUp: [], pages: 1 } }
     await sample.disturb({ path: 'followUpData', answer: 'reply', body })
-    await sync(account, '4')
+    await synchroniseAs(account, '4')
     await uploadRecords('hypertension', [{ id: 1 }])
-    const now = await sample.records<StoredRecord>('hypertension', toText(certNumId))
-    expect(now.filter(({ followupDate }) => followupDate === visit.followupDate)).toHaveLength(1)
+    const serverVisits = await sample.records<StoredRecord>('hypertension', toText(certNumId))
+    expect(serverVisits.filter(({ followupDate }) => followupDate === visit.followupDate)).toHaveLength(1)
   },
 )
 
@@ -340,87 +359,91 @@ it.each([
   ['hypertension', 'followUp', '4', 'sltIntake'],
   ['general', 'commonFollowUp', '6', 'height'],
 ] as const)(
-  'leaves the visits of a resident who has moved to a colleague there: %s',
+  'keeps a colleague’s changes to the visits of a resident who has moved: %s',
   async (name, table, code, field) => {
-    const visits = (await sample.records<StoredRecord>(name)).filter((one) => villageOf(one) === 0)
+    const visits = (await sample.records<StoredRecord>(name)).filter((one) => getDoctorIndex(one) === 0)
     const { certNumId } = visits[0]!
-    const theirs = visits.filter((one) => one.certNumId === certNumId)
+    const visitsOfResident = visits.filter((one) => one.certNumId === certNumId)
     const [archive] = await sample.records<StoredRecord>('archive', String(certNumId))
-    const { divisionId } = await residentOf(1)
-    await sync(own, '2', code)
-    await sendElsewhere({ ...archive, divisionId })
-    for (const visit of theirs) await sendElsewhere({ ...visit, divisionId, [field]: '9' }, name)
-    await sync(own, code)
+    const { divisionId } = await getArchiveOfDoctor(1)
+    await synchroniseAs(ownAccount, '2', code)
+    await uploadAsColleague({ ...archive, divisionId })
+    for (const visit of visitsOfResident)
+      await uploadAsColleague({ ...visit, divisionId, [field]: '9' }, name)
+    await synchroniseAs(ownAccount, code)
 
-    const ofResident = () => findModel<{ id: number }>(table, 'certNumId = ?', [certNumId])
-    expect(await ofResident()).toMatchObject(theirs.map(() => ({ uploadStatus: '未上传' })))
-    // The server doesn't always say where somebody lives, and then the doctor decides.
+    const findRowsOfResident = () => findModel<{ id: number }>(table, 'certNumId = ?', [certNumId])
+    expect(await findRowsOfResident()).toMatchObject(visitsOfResident.map(() => ({ uploadStatus: '未上传' })))
+    // If the server's archive has no grid, the doctor has to decide.
     const basicInfoVO = { ...archive, divisionId: '' }
     const body = { code: 200, data: [{ code: 200, body: { type: 1, basicInfoVO } }] }
     if (name === 'general') await sample.disturb({ path: 'suifang', answer: 'reply', body, times: 1 })
-    if (name === 'general') expect((await uploadRecords(name, await ofResident())).fail).toBe(theirs.length)
-    // One alone is no more wanted there than all of them.
-    expect((await uploadRecords(name, [(await ofResident())[1]!])).fail).toBe(0)
-    expect((await uploadRecords(name, await ofResident())).fail).toBe(0)
-    expect(await ofResident()).toMatchObject(theirs.map(() => ({ uploadStatus: '已上传', divisionId })))
-    const now = await sample.records<StoredRecord>(name, String(certNumId))
-    expect(now).toMatchObject(theirs.map(() => ({ divisionId, [field]: '9' })))
+    if (name === 'general')
+      expect((await uploadRecords(name, await findRowsOfResident())).fail).toBe(visitsOfResident.length)
+    // A visit that is uploaded alone doesn't overwrite the colleague's changes either.
+    expect((await uploadRecords(name, [(await findRowsOfResident())[1]!])).fail).toBe(0)
+    expect((await uploadRecords(name, await findRowsOfResident())).fail).toBe(0)
+    expect(await findRowsOfResident()).toMatchObject(
+      visitsOfResident.map(() => ({ uploadStatus: '已上传', divisionId })),
+    )
+    const serverVisits = await sample.records<StoredRecord>(name, String(certNumId))
+    expect(serverVisits).toMatchObject(visitsOfResident.map(() => ({ divisionId, [field]: '9' })))
   },
 )
 
-it('leaves what a colleague has corrected in a village that was handed over, and asks for nothing else', async () => {
-  const resident = await residentOf(0)
-  const upload = async (contactName: string) => {
+it('checks an archive on the server only if its village was handed over, and keeps a colleague’s corrections', async () => {
+  const resident = await getArchiveOfDoctor(0)
+  const countServerChecks = async (contactName: string) => {
     device.requests.length = 0
-    await edit('profile', await rowOf('profile', resident.certNumId), { contactName })
-    await uploadRecords('profile', [await rowOf('profile', resident.certNumId)])
+    await editRecord('profile', await findLatestRow('profile', resident.certNumId), { contactName })
+    await uploadRecords('profile', [await findLatestRow('profile', resident.certNumId)])
     return device.requests.filter(({ url }) => url.includes('suifang')).length
   }
-  await sync(own, '2')
-  await sync(colleague, '2')
-  expect(await upload('李强')).toBe(0)
+  await synchroniseAs(ownAccount, '2')
+  await synchroniseAs(colleagueAccount, '2')
+  expect(await countServerChecks('李强')).toBe(0)
 
-  await sendElsewhere({ ...resident, company: '县第一小学' })
-  // Of a doctor's only village nothing comes any more.
+  await uploadAsColleague({ ...resident, company: '县第一小学' })
+  // The server returns nothing, because the doctor's only village was handed over.
   await sample.disturb({ path: 'baseInfoData', answer: 'reply', body: { code: 200, data: [] } })
-  await sync(own, '2')
-  expect(await upload('李梅')).toBe(1)
-  const now = await sample.records('archive', toText(resident.certNumId))
-  expect(now).toMatchObject([{ company: '县第一小学', contactName: '李梅' }])
+  await synchroniseAs(ownAccount, '2')
+  expect(await countServerChecks('李梅')).toBe(1)
+  const serverArchives = await sample.records('archive', toText(resident.certNumId))
+  expect(serverArchives).toMatchObject([{ company: '县第一小学', contactName: '李梅' }])
 })
 
-it('asks before an earlier visit goes over a colleague’s correction in a village that was handed over', async () => {
-  const visits = (await sample.records<StoredRecord>('general')).filter((one) => villageOf(one) === 0)
+it('asks before an earlier visit overwrites a colleague’s correction in a village that was handed over', async () => {
+  const visits = (await sample.records<StoredRecord>('general')).filter((one) => getDoctorIndex(one) === 0)
   const [visit] = visits
-  const find = async () => {
+  const findVisitRow = async () => {
     const [row] = await findModel('commonFollowUp', 'itemId = ?', [toText(visit!.id)])
     return row as StoredRecord & { id: number; data: string }
   }
   vi.setSystemTime(Date.now() - 86_400_000)
-  await sync(own, '2', '6')
+  await synchroniseAs(ownAccount, '2', '6')
   vi.useRealTimers()
-  await sendElsewhere({ ...visit, height: '171' }, 'general')
-  // Of the village that was kept there may be later ones only.
-  const kept = visits.find((one) => one.divisionId !== visit!.divisionId)!
-  const records = [withServerKeys('general', { ...kept, followupDate: '2099-05-06' })]
+  await uploadAsColleague({ ...visit, height: '171' }, 'general')
+  // From the village that the doctor keeps, the server returns only a later visit.
+  const visitInKeptVillage = visits.find((one) => one.divisionId !== visit!.divisionId)!
+  const records = [withServerKeys('general', { ...visitInKeptVillage, followupDate: '2099-05-06' })]
   const body = { code: 200, data: { records, pages: 1 } }
   await sample.disturb({ path: 'commonFollowUpData', answer: 'reply', body })
-  await sync(own, '6')
-  await edit('commonFollowUp', await find(), { mentalState: '2' })
-  expect(await uploadRecords('general', [await find()])).toMatchObject({ fail: 1 })
+  await synchroniseAs(ownAccount, '6')
+  await editRecord('commonFollowUp', await findVisitRow(), { mentalState: '2' })
+  expect(await uploadRecords('general', [await findVisitRow()])).toMatchObject({ fail: 1 })
   expect(device.feedback.questions.at(-1)).toMatchObject({
     confirm: '仍要上传',
     content: expect.stringContaining('请先同步个人档案'),
   })
-  const now = await sample.records<StoredRecord>('general', toText(visit!.certNumId))
-  expect(now.find(({ id }) => id === visit!.id)).toMatchObject({ height: '171' })
-  // It is only quiet there, as the archives tell.
-  await sync(own, '2')
-  expect(await uploadRecords('general', [await find()])).toMatchObject({ fail: 0 })
+  const serverVisits = await sample.records<StoredRecord>('general', toText(visit!.certNumId))
+  expect(serverVisits.find(({ id }) => id === visit!.id)).toMatchObject({ height: '171' })
+  // The archives show that the village wasn't handed over, but merely has no new visits.
+  await synchroniseAs(ownAccount, '2')
+  expect(await uploadRecords('general', [await findVisitRow()])).toMatchObject({ fail: 0 })
 })
 
-it('sends a visit that the server has lost, though its resident has moved to a colleague', async () => {
-  const resident = await residentOf(0)
+it('sends a visit that the server has lost, although its resident has moved to a colleague', async () => {
+  const resident = await getArchiveOfDoctor(0)
   const { certNumId, residentName, divisionId } = resident
   const visit = { certNumId, residentName, divisionId, id: '1734567890123456789', followupDate: '2099-05-06' }
   await addModel('followUp', {
@@ -428,68 +451,70 @@ it('sends a visit that the server has lost, though its resident has moved to a c
     ...{ itemId: visit.id as never, followupDate: Date.parse(visit.followupDate), uploadStatus: '已上传' },
     ...{ divisionId: String(divisionId), data: JSON.stringify(visit) },
   })
-  await sendElsewhere({ ...resident, divisionId: (await residentOf(1)).divisionId })
-  await sync(own, '4')
-  const [other] = await findModel<{ id: number }>('followUp', "type = 1 AND uploadStatus = '已上传'")
-  await uploadRecords('hypertension', [{ id: 1 }, other!])
-  const now = await sample.records<StoredRecord>('hypertension', String(certNumId))
-  expect(now.map(({ followupDate }) => followupDate)).toContain(visit.followupDate)
+  await uploadAsColleague({ ...resident, divisionId: (await getArchiveOfDoctor(1)).divisionId })
+  await synchroniseAs(ownAccount, '4')
+  const [unchangedVisit] = await findModel<{ id: number }>('followUp', "type = 1 AND uploadStatus = '已上传'")
+  await uploadRecords('hypertension', [{ id: 1 }, unchangedVisit!])
+  const serverVisits = await sample.records<StoredRecord>('hypertension', String(certNumId))
+  expect(serverVisits.map(({ followupDate }) => followupDate)).toContain(visit.followupDate)
 })
 
-it('sends no earlier visit over a colleague’s correction because the ID number was corrected', async () => {
+it('overwrites no colleague’s correction of an earlier visit when the ID number was corrected', async () => {
   const visits = await sample.records<StoredRecord>('hypertension')
   const { certNumId, residentName } = visits.find(({ certNumId }) => {
-    const own = visits.filter((one) => one.certNumId === certNumId)
-    return own.length > 1 && own.every((one) => villageOf(one) === 0)
+    const visitsOfSameResident = visits.filter((one) => one.certNumId === certNumId)
+    return visitsOfSameResident.length > 1 && visitsOfSameResident.every((one) => getDoctorIndex(one) === 0)
   })!
-  await sync(own, '2', '4')
-  const ofResident = () => findModel<{ id: number }>('followUp', 'residentName = ?', [residentName])
-  const theirs = visits.filter((one) => one.certNumId === certNumId)
-  for (const visit of theirs) await sendElsewhere({ ...visit, sltIntake: '9' }, 'hypertension')
+  await synchroniseAs(ownAccount, '2', '4')
+  const findRowsOfResident = () => findModel<{ id: number }>('followUp', 'residentName = ?', [residentName])
+  const visitsOfResident = visits.filter((one) => one.certNumId === certNumId)
+  for (const visit of visitsOfResident) await uploadAsColleague({ ...visit, sltIntake: '9' }, 'hypertension')
 
-  const to = '110101196003153139'
-  const archive = await rowOf('profile', certNumId)
-  await editRow('profile', archive.id, { certNumId: to })
+  const correctedIdNumber = '110101196003153139'
+  const archive = await findLatestRow('profile', certNumId)
+  await editRow('profile', archive.id, { certNumId: correctedIdNumber })
   await runInTransaction(async (tx) => {
-    await correctResidentInRecords(tx, archive, { ...archive, certNumId: to })
-    await markRecordsAsRenumbered(tx, to)
+    await correctResidentInRecords(tx, archive, { ...archive, certNumId: correctedIdNumber })
+    await markRecordsAsRenumbered(tx, correctedIdNumber)
   })
-  // The server shows the latest one, which is joined and sent.
-  const told = await uploadRecords('hypertension', await ofResident())
-  expect(told).toMatchObject({ success: 1, fail: theirs.length - 1 })
-  await sync(own, '4')
-  expect((await uploadRecords('hypertension', await ofResident())).success).toBe(theirs.length - 1)
-  const now = await sample.records<StoredRecord>('hypertension', to)
-  expect(now.map(({ sltIntake }) => sltIntake)).toEqual(theirs.map(() => '9'))
+  // The server returns only the latest visit, so only that one can be merged and sent.
+  const outcome = await uploadRecords('hypertension', await findRowsOfResident())
+  expect(outcome).toMatchObject({ success: 1, fail: visitsOfResident.length - 1 })
+  await synchroniseAs(ownAccount, '4')
+  expect((await uploadRecords('hypertension', await findRowsOfResident())).success).toBe(
+    visitsOfResident.length - 1,
+  )
+  const serverVisits = await sample.records<StoredRecord>('hypertension', correctedIdNumber)
+  expect(serverVisits.map(({ sltIntake }) => sltIntake)).toEqual(visitsOfResident.map(() => '9'))
 })
 
-it('has nothing to send once a mistyped ID number is put right', async () => {
+it('has nothing left to send when a change of the ID number is undone', async () => {
   const [{ certNumId }] = (await sample.records<StoredRecord>('contract')).filter(
-    (one) => !villageOf(one),
+    (one) => !getDoctorIndex(one),
   ) as [StoredRecord]
-  await sync(own, '2', '3', '4', '5')
+  await synchroniseAs(ownAccount, '2', '3', '4', '5')
   const tables = ['familyFile', 'followUp', 'personSign'] as const
-  const unsent = () =>
+  const countUnsentRows = () =>
     Promise.all(
       tables.map(
         async (table) => (await findModel(table, buildUnsentCondition(businessTables[table]))).length,
       ),
     )
-  const renumber = async (from: unknown, to: string) => {
-    const archive = await rowOf('profile', from)
+  const correctIdNumber = async (from: unknown, to: string) => {
+    const archive = await findLatestRow('profile', from)
     await editRow('profile', archive.id, { certNumId: to })
     await runInTransaction(async (tx) => {
       await correctResidentInRecords(tx, archive, { ...archive, certNumId: to })
       await markRecordsAsRenumbered(tx, to)
     })
   }
-  await renumber(certNumId, '110101196003153139')
-  expect(await unsent()).not.toContain(0)
-  await renumber('110101196003153139', toText(certNumId))
-  expect(await unsent()).toEqual([0, 0, 0])
+  await correctIdNumber(certNumId, '110101196003153139')
+  expect(await countUnsentRows()).not.toContain(0)
+  await correctIdNumber('110101196003153139', toText(certNumId))
+  expect(await countUnsentRows()).toEqual([0, 0, 0])
 })
 
-it('finds the server’s archive also by a number with a small letter', async () => {
+it('finds the server’s archive by an ID number with a lower-case x', async () => {
   const archives = await sample.records<StoredRecord>('archive')
   const { certNumId, nation } = archives.find((one) => toText(one.certNumId).endsWith('X'))!
   const number = toText(certNumId).toLowerCase()
@@ -498,58 +523,60 @@ it('finds the server’s archive also by a number with a small letter', async ()
   expect(await sample.records('archive', toText(certNumId))).toMatchObject([{ nation, company: '学校' }])
 })
 
-it('brings a household the number that its head lacks since a colleague took them out of another one', async () => {
+it('gives a household its number once a colleague has removed its head from another household', async () => {
   const families = await sample.records<StoredRecord>('family')
-  const family = families.find((one) => villageOf(one) === 0 && toRecords(one.familyMemberList).length > 1)!
+  const family = families.find(
+    (one) => getDoctorIndex(one) === 0 && toRecords(one.familyMemberList).length > 1,
+  )!
   const [father, son] = toRecords(family.familyMemberList)
-  const left = { ...family, familyMemberList: [father] }
-  await sync(own, '2', '3')
-  const [former] = await findModel<{ id: number }>('familyFile', 'houseNum = ?', [family.houseNum])
-  await editRow('familyFile', former!.id, { data: JSON.stringify(left) })
+  const remainingFamily = { ...family, familyMemberList: [father] }
+  await synchroniseAs(ownAccount, '2', '3')
+  const [formerHousehold] = await findModel<{ id: number }>('familyFile', 'houseNum = ?', [family.houseNum])
+  await editRow('familyFile', formerHousehold!.id, { data: JSON.stringify(remainingFamily) })
   const head = {
     headResidentName: toText(son!.residentName),
     headCertNum: toText(son!.certNumId),
     houseNum: '',
   }
   const data = JSON.stringify({ ...head, familyMemberList: [son] })
-  // Of somebody who has headed one before, the archive's former values are kept.
+  // The head was in another household before, so the row has a last server record.
   await addModel('familyFile', { id: 1, ...head, uploadStatus: '未上传', data, serverData: data })
-  await edit('profile', await rowOf('profile', son!.certNumId), { householderRel: 'y' })
-  await uploadRecords('profile', [await rowOf('profile', son!.certNumId)])
-  // As long as the server has them in the other one, it gives no number.
-  await sync(own, '2', '3')
-  expect(await rowOf('profile', son!.certNumId)).toMatchObject({ uploadStatus: '已上传' })
-  await sendElsewhere(left, 'household')
+  await editRecord('profile', await findLatestRow('profile', son!.certNumId), { householderRel: 'y' })
+  await uploadRecords('profile', [await findLatestRow('profile', son!.certNumId)])
+  // The server assigns no number while it has the head in the other household.
+  await synchroniseAs(ownAccount, '2', '3')
+  expect(await findLatestRow('profile', son!.certNumId)).toMatchObject({ uploadStatus: '已上传' })
+  await uploadAsColleague(remainingFamily, 'household')
 
-  await sync(own, '2', '3')
-  const archive = await rowOf('profile', son!.certNumId)
-  const [theirs] = await sample.records<StoredRecord>('archive', toText(son!.certNumId))
-  await sendElsewhere({ ...theirs, company: '县第一小学' })
+  await synchroniseAs(ownAccount, '2', '3')
+  const archive = await findLatestRow('profile', son!.certNumId)
+  const [serverArchive] = await sample.records<StoredRecord>('archive', toText(son!.certNumId))
+  await uploadAsColleague({ ...serverArchive, company: '县第一小学' })
   expect(archive).toMatchObject({ uploadStatus: '未上传', reason: expect.stringContaining('没有编号') })
-  lost = ['suifang']
+  unansweredPaths = ['suifang']
   expect((await uploadRecords('profile', [archive])).message).toContain('没有编号')
-  lost = []
+  unansweredPaths = []
   await uploadRecords('profile', [archive])
   expect((await findModel('familyFile', 'id = 1'))[0]!.houseNum).not.toBe('')
-  const now = await sample.records('archive', toText(son!.certNumId))
-  expect(now).toMatchObject([{ company: '县第一小学' }])
+  const serverArchives = await sample.records('archive', toText(son!.certNumId))
+  expect(serverArchives).toMatchObject([{ company: '县第一小学' }])
 })
 
-it('leaves the numbers of households that the server knows to the server', async () => {
-  await sync(own, '2', '3')
+it('requests no numbers for households that the server already has', async () => {
+  await synchroniseAs(ownAccount, '2', '3')
   await runInTransaction((tx) => tx.execSql("UPDATE familyFile SET houseNum = ''"))
   expect(await requeueHeadsWithoutHouseNumber()).toEqual([])
 })
 
-it('keeps an edit of an archive whose household is just being found without a number', async () => {
-  const person = { certNumId: '439921196403194804', residentName: '王秀英' }
-  const data = JSON.stringify({ ...person, householderRel: 'y' })
-  await addModel('profile', { id: 1, ...person, uploadStatus: '已上传', data })
-  const household = JSON.stringify({ familyMemberList: [person] })
+it('keeps an edit of an archive that is queued at the same time for its household’s number', async () => {
+  const head = { certNumId: '439921196403194804', residentName: '王秀英' }
+  const data = JSON.stringify({ ...head, householderRel: 'y' })
+  await addModel('profile', { id: 1, ...head, uploadStatus: '已上传', data })
+  const household = JSON.stringify({ familyMemberList: [head] })
   await addModel('familyFile', { id: 1, uploadStatus: '未上传', data: household })
   await Promise.all([
     requeueHeadsWithoutHouseNumber(),
-    edit('profile', { id: 1, data }, { company: '县第一小学' }),
+    editRecord('profile', { id: 1, data }, { company: '县第一小学' }),
   ])
-  expect(await rowOf('profile', person.certNumId)).toMatchObject({ serverData: data })
+  expect(await findLatestRow('profile', head.certNumId)).toMatchObject({ serverData: data })
 })

@@ -1,14 +1,14 @@
 import { expect, it } from 'vitest'
 import { adaptUploadResult, extractUploadFailMsg, isFailItem, omitDuplicateResults } from './results'
 
-const item = { code: '0' }
+const acceptedResult = { code: '0' }
 
 it.each([
-  [[item], { ok: true, msg: '', resultList: [item] }],
-  [{ resultList: [item] }, { ok: true, msg: '', resultList: [item] }],
+  [[acceptedResult], { ok: true, msg: '', resultList: [acceptedResult] }],
+  [{ resultList: [acceptedResult] }, { ok: true, msg: '', resultList: [acceptedResult] }],
   [
-    { code: 200, msg: '操作成功', data: { records: [item] } },
-    { ok: true, msg: '操作成功', resultList: [item] },
+    { code: 200, msg: '操作成功', data: { records: [acceptedResult] } },
+    { ok: true, msg: '操作成功', resultList: [acceptedResult] },
   ],
   [
     { code: 500, msg: 'x', data: null },
@@ -19,7 +19,7 @@ it.each([
     { ok: true, msg: '', resultList: [] },
   ],
   [undefined, { ok: true, msg: '', resultList: [] }],
-])('reads the reply %j', (reply, expected) => {
+])('extracts the results from the reply %j', (reply, expected) => {
   expect(adaptUploadResult(reply)).toEqual(expected)
 })
 
@@ -28,18 +28,22 @@ it.each([
   [{ code: '0', success: false }, false],
   [{ code: null, success: false }, true],
   [{}, false],
-])('tells whether %j is a refusal', (result, failed) => {
+])('detects whether %j is a refusal', (result, failed) => {
   expect(isFailItem(result)).toBe(failed)
 })
 
-it('takes the reason that is nearest to the record', () => {
+it('prefers the reason inside the record’s data', () => {
   expect(extractUploadFailMsg({ data: { failMsg: 'a' }, failMsg: 'b' })).toBe('a')
   expect(extractUploadFailMsg({ data: { failMsg: '' }, msg: 'c' })).toBe('c')
 })
 
-it('leaves each result its place when there are too many', () => {
-  const refused = { code: '1', failMsg: '证件号不符' }
-  expect(omitDuplicateResults([item, item, refused, item], 3)).toEqual([item, item, refused])
-  const named = [{ data: { id: '7' } }, { data: { id: '8' } }]
-  expect(omitDuplicateResults([named[0]!, ...named], 2)).toEqual(named)
+it('removes surplus results, and leaves the others in their place', () => {
+  const refusedResult = { code: '1', failMsg: '证件号不符' }
+  expect(omitDuplicateResults([acceptedResult, acceptedResult, refusedResult, acceptedResult], 3)).toEqual([
+    acceptedResult,
+    acceptedResult,
+    refusedResult,
+  ])
+  const identifiedResults = [{ data: { id: '7' } }, { data: { id: '8' } }]
+  expect(omitDuplicateResults([identifiedResults[0]!, ...identifiedResults], 2)).toEqual(identifiedResults)
 })
