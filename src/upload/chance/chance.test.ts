@@ -1,6 +1,6 @@
 /**
- * Chance plays two doctors with a tablet each, the office behind the server, and a network that loses answers. Whatever
- * they do, no change is lost, nothing is there twice, and nobody empties what somebody else has entered.
+ * Randomized test: two doctors with a tablet each, an office that changes records on the server, and a network that
+ * loses replies. No change may be lost, no record duplicated, and no value overwritten that somebody else has entered.
  */
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, expect, it, vi } from 'vitest'
@@ -29,45 +29,45 @@ import type { UploadKindName } from '../kinds'
 import { uploadRecords } from '../upload'
 import { createServer, type ServedKind } from './server'
 
-/** By hand many more, `SEEDS=500 npx vitest run src/upload/chance`, or a certain one with `FIRST_SEED`. */
-const SEEDS = Number(process.env.SEEDS ?? 5)
+/** `SEEDS=500 npx vitest run src/upload/chance` runs more simulations, and `FIRST_SEED` selects the first one. */
+const SEED_COUNT = Number(process.env.SEEDS ?? 5)
 const FIRST_SEED = Number(process.env.FIRST_SEED ?? 1)
-const STEPS = 60
+const STEP_COUNT = 60
 
-const PEOPLE = ['330106195203080016', '33010619610914002X', '330106197011230030']
-/** What doctors write into; the last one holds a picture. */
-const FIELDS = ['remark', 'phone', 'weight', 'photo']
+const RESIDENT_ID_NUMBERS = ['330106195203080016', '33010619610914002X', '330106197011230030']
+/** The last key holds a picture. */
+const EDITED_KEYS = ['remark', 'phone', 'weight', 'photo']
 
-interface Played extends ServedKind {
+interface SimulatedKind extends ServedKind {
   name: UploadKindName
-  /** The column with the person, and that with the day. */
-  person: 'certNumId' | 'headCertNum'
-  day?: 'followupDate' | 'signaTime'
-  /** A list of rows in the record. */
-  rows: string
+  /** The key that identifies the resident. */
+  residentKey: 'certNumId' | 'headCertNum'
+  dayKey?: 'followupDate' | 'signaTime'
+  /** The key of a list inside the record, such as its drugs. */
+  itemsKey: string
   blank: StoredRecord
 }
 
-const visit = { person: 'certNumId', day: 'followupDate' } as const
+const visitKeys = { residentKey: 'certNumId', dayKey: 'followupDate' } as const
 
-const PLAYED: Record<string, Played> = {
+const SIMULATED_KINDS: Record<string, SimulatedKind> = {
   profile: {
-    ...{ name: 'profile', person: 'certNumId', rows: 'drugs', blank: {} },
+    ...{ name: 'profile', residentKey: 'certNumId', itemsKey: 'drugs', blank: {} },
     ...{ list: 'basicInfoList', latest: 'basicInfoVO', knownBy: 'certNumId' },
   },
   followUp: {
-    ...{ ...visit, name: 'hypertension', rows: 'hyptensFollowUpCurdrugstatList', blank: {} },
+    ...{ ...visitKeys, name: 'hypertension', itemsKey: 'hyptensFollowUpCurdrugstatList', blank: {} },
     ...{ list: 'followUpList', page: 'hyptensFollowUp', latest: 'hyptensFollowUpVO' },
   },
   commonFollowUp: {
-    ...{ ...visit, name: 'general', rows: 'drugs', blank: {}, list: 'dataList', page: 'records' },
+    ...{ ...visitKeys, name: 'general', itemsKey: 'drugs', blank: {}, list: 'dataList', page: 'records' },
   },
   familyFile: {
-    ...{ name: 'household', person: 'headCertNum', rows: 'contractFormList', blank: {} },
+    ...{ name: 'household', residentKey: 'headCertNum', itemsKey: 'contractFormList', blank: {} },
     ...{ list: 'familyList', knownBy: 'houseNum' },
   },
   personSign: {
-    ...{ name: 'contract', person: 'certNumId', day: 'signaTime', rows: 'drugs' },
+    ...{ name: 'contract', residentKey: 'certNumId', dayKey: 'signaTime', itemsKey: 'drugs' },
     ...{ blank: { contractDocId: 'D1' }, list: 'perContractFormList', page: 'pcfList' },
   },
 }
@@ -80,38 +80,38 @@ interface Row {
   data: string
 }
 
-/** What a doctor typed and the server hasn't answered yet. */
-interface Typed {
+/** A value that a doctor has entered, until the server has confirmed it. */
+interface TypedValue {
   value: unknown
-  /** What stood there; of a row, in which list it is. */
+  /** The former value. For an item of a list, the key of that list. */
   before: unknown
-  /** The server has had it, so that somebody else may have changed it since. */
+  /** The server has received the value, so a colleague may have changed it since. */
   hasArrived?: boolean
 }
 
-const nameOf = ({ drugName, signaTime, certNumId }: StoredRecord) =>
+const getItemName = ({ drugName, signaTime, certNumId }: StoredRecord) =>
   String(drugName ?? signaTime ?? certNumId)
 
-/** What still waits to be written would be found in the next device's journal. */
-async function settleJournal() {
+/** Without this, waiting operations would appear in the next tablet's journal. */
+async function flushJournal() {
   journal.drainPending()
   await fileLogger.flushAllAndWait()
 }
 
-/** A tablet with what is on it, and what its doctor knows. */
+/** Creates a tablet with its own database, and tracks what its doctor has entered and seen. */
 async function createTablet(name: string, reply: Parameters<typeof installTestPlatform>[0]) {
-  await settleJournal()
+  await flushJournal()
   installTestPlatform(reply)
   const services = { ...platform }
   const tablet = {
     name,
-    /** By row and field. */
-    typed: new Map<number, Map<string, Typed>>(),
-    /** The server's records as they were last received or sent. */
+    /** By row ID and key. */
+    typed: new Map<number, Map<string, TypedValue>>(),
+    /** The server's records as this tablet last received or sent them. */
     seen: new Map<string, StoredRecord>(),
     hasDeleted: false,
     async use() {
-      await settleJournal()
+      await flushJournal()
       installPlatform(services)
       invalidateBigDataCache()
     },
@@ -125,39 +125,40 @@ async function createTablet(name: string, reply: Parameters<typeof installTestPl
 
 type Tablet = Awaited<ReturnType<typeof createTablet>>
 
-/** What has happened, for whoever has to find out why a play failed. */
-const story: string[] = []
+/** Printed if a simulation fails. */
+const eventLog: string[] = []
 
-async function play(seed: string, download: DownloadKind) {
+async function simulate(seed: string, download: DownloadKind) {
   const { entry } = download
   const { table, headKey } = entry
-  const kind = PLAYED[table]!
-  const { person, day, rows: list } = kind
-  const luck = createRandom(seed)
-  const { pick, happens, int } = luck
-  const server = createServer(seed, kind, luck)
+  const kind = SIMULATED_KINDS[table]!
+  const { residentKey, dayKey, itemsKey } = kind
+  const random = createRandom(seed)
+  const { pick, happens, int } = random
+  const server = createServer(seed, kind, random)
   const tablets = [await createTablet('A', server.reply), await createTablet('B', server.reply)]
   let [tablet] = tablets as [Tablet, Tablet]
-  /** The row that is under way. */
-  let sending = 0
+  /** The row whose upload is running. */
+  let uploadedRowId = 0
   let count = 0
 
-  const alive = () => sqlModel<Row>(`SELECT * FROM ${table} WHERE ${notDeletedCondition()} ORDER BY id`)
-  const formOf = ({ data }: Row): StoredRecord => parseRecord(data) ?? {}
-  const placeOf = (form: StoredRecord) => `${form[person]}|${day ? form[day] : ''}`.toUpperCase().slice(0, 29)
-  const namesOf = (form: StoredRecord, name: string) => toRecords(form[name]).map(nameOf)
-  const lists = headKey ? [list, 'familyMemberList'] : [list]
+  const readRows = () => sqlModel<Row>(`SELECT * FROM ${table} WHERE ${notDeletedCondition()} ORDER BY id`)
+  const getForm = ({ data }: Row): StoredRecord => parseRecord(data) ?? {}
+  const getSlotKey = (form: StoredRecord) =>
+    `${form[residentKey]}|${dayKey ? form[dayKey] : ''}`.toUpperCase().slice(0, 29)
+  const getItemNames = (form: StoredRecord, name: string) => toRecords(form[name]).map(getItemName)
+  const listKeys = headKey ? [itemsKey, 'familyMemberList'] : [itemsKey]
 
-  const tell = (what: string, about?: unknown) =>
-    story.push(`${tablet.name} ${what} ${about === undefined ? '' : JSON.stringify(about)}`.slice(0, 2000))
+  const logEvent = (what: string, about?: unknown) =>
+    eventLog.push(`${tablet.name} ${what} ${about === undefined ? '' : JSON.stringify(about)}`.slice(0, 2000))
 
-  function type(id: number, field: string, typed: Typed): void {
-    tell(`types into ${id}`, { [field]: typed.value })
+  function saveTypedValue(id: number, field: string, typed: TypedValue): void {
+    logEvent(`types into ${id}`, { [field]: typed.value })
     const fields = tablet.typed.get(id) ?? new Map()
     tablet.typed.set(id, fields.set(field, typed))
   }
 
-  async function save(form: StoredRecord, row?: Row, uploadStatus = '未上传'): Promise<number> {
+  async function saveRecord(form: StoredRecord, row?: Row, uploadStatus = '未上传'): Promise<number> {
     const id = row?.id ?? generateLocalRowId()
     const { itemId, ...columns } = toColumns(table, form)
     const values = {
@@ -171,180 +172,202 @@ async function play(seed: string, download: DownloadKind) {
     return id
   }
 
-  /** Somewhere where this tablet has nothing yet; nothing when it has something everywhere. */
-  async function freePlace(): Promise<StoredRecord | undefined> {
-    const known = (await alive()).flatMap((row) => [formOf(row), parseRecord(row.serverData) ?? {}])
-    const taken = known.map(placeOf)
-    const places = PEOPLE.flatMap((who) =>
-      ['2026-05-01', '2026-05-02'].map((date) => ({ [person]: who, ...(day && { [day]: date }) })),
-    ).filter((place) => !taken.includes(placeOf(place)))
-    return places.length ? pick(places) : undefined
+  /** Finds a resident and a day without a record on this tablet, if there are any left. */
+  async function findFreeSlot(): Promise<StoredRecord | undefined> {
+    const localRecords = (await readRows()).flatMap((row) => [
+      getForm(row),
+      parseRecord(row.serverData) ?? {},
+    ])
+    const usedSlots = localRecords.map(getSlotKey)
+    const slots = RESIDENT_ID_NUMBERS.flatMap((idNumber) =>
+      ['2026-05-01', '2026-05-02'].map((date) => ({
+        [residentKey]: idNumber,
+        ...(dayKey && { [dayKey]: date }),
+      })),
+    ).filter((slot) => !usedSlots.includes(getSlotKey(slot)))
+    return slots.length ? pick(slots) : undefined
   }
 
-  async function create() {
-    const place = await freePlace()
-    if (!place) return
+  async function createRecord() {
+    const slot = await findFreeSlot()
+    if (!slot) return
     const birth = `${tablet.name}${++count}`
-    const id = await save({
-      ...{ ...kind.blank, ...place, birth, residentName: '王秀英' },
+    const id = await saveRecord({
+      ...{ ...kind.blank, ...slot, birth, residentName: '王秀英' },
       ...(headKey && {
         houseNum: `H${birth}`,
-        familyMemberList: [{ certNumId: place[person] }],
+        familyMemberList: [{ certNumId: slot[residentKey] }],
         contractFormList: [],
       }),
     })
-    await edit((await alive()).find((row) => row.id === id)!)
+    await editRecord((await readRows()).find((row) => row.id === id)!)
   }
 
-  async function edit(row: Row) {
-    const form = formOf(row)
-    const name = pick(lists)
-    const names = namesOf(form, name)
-    const note = `note ${++count}`
+  async function editRecord(row: Row) {
+    const form = getForm(row)
+    const name = pick(listKeys)
+    const names = getItemNames(form, name)
+    const text = `note ${++count}`
     if (happens(0.6)) {
-      const field = pick(FIELDS)
+      const field = pick(EDITED_KEYS)
       const isEmptied = happens(0.25) && form[field]
-      const value = isEmptied ? '' : field === 'photo' ? `data:${note}` : note
-      type(row.id, field, { value, before: form[field] })
-      return save({ ...form, [field]: value }, row)
+      const value = isEmptied ? '' : field === 'photo' ? `data:${text}` : text
+      saveTypedValue(row.id, field, { value, before: form[field] })
+      return saveRecord({ ...form, [field]: value }, row)
     }
-    // In a household that is new here, a colleague's may have the same people.
-    if (names.length && (row.itemId || name === list) && happens(0.3)) {
-      const gone = pick(names)
-      type(row.id, gone, { value: false, before: name })
-      return save({ ...form, [name]: toRecords(form[name]).filter((one) => nameOf(one) !== gone) }, row)
+    // Members are only removed from households that the server knows: a colleague's new household may have the same
+    // ones.
+    if (names.length && (row.itemId || name === itemsKey) && happens(0.3)) {
+      const removedItem = pick(names)
+      saveTypedValue(row.id, removedItem, { value: false, before: name })
+      return saveRecord(
+        { ...form, [name]: toRecords(form[name]).filter((one) => getItemName(one) !== removedItem) },
+        row,
+      )
     }
-    const added =
+    const addedItem =
       name === 'contractFormList'
         ? { signaTime: `2026-05-10 08:00:${++count}`, modStat: '2', contractItemList: [] }
-        : { [name === 'familyMemberList' ? 'certNumId' : 'drugName']: note }
-    type(row.id, nameOf(added), { value: true, before: name })
-    return save({ ...form, [name]: [added, ...toRecords(form[name])] }, row)
+        : { [name === 'familyMemberList' ? 'certNumId' : 'drugName']: text }
+    saveTypedValue(row.id, getItemName(addedItem), { value: true, before: name })
+    return saveRecord({ ...form, [name]: [addedItem, ...toRecords(form[name])] }, row)
   }
 
-  async function move(row: Row) {
-    const place = await freePlace()
-    // Of two archives of a person the server keeps one.
-    const isTaken = !day && [...server.records.values()].some((one) => placeOf(one) === placeOf(place ?? {}))
-    if (!place || isTaken) return
-    const form = formOf(row)
-    const theirs = parseRecord(row.serverData)
-    for (const [field, value] of Object.entries(place)) {
+  async function moveRecord(row: Row) {
+    const slot = await findFreeSlot()
+    // The server keeps only one archive per resident.
+    const isTaken =
+      !dayKey && [...server.records.values()].some((one) => getSlotKey(one) === getSlotKey(slot ?? {}))
+    if (!slot || isTaken) return
+    const form = getForm(row)
+    const lastServerRecord = parseRecord(row.serverData)
+    for (const [field, value] of Object.entries(slot)) {
       if (isSameValue(form[field], value)) continue
-      // Whoever only goes back to what the server has leaves it to a colleague's correction.
-      type(row.id, field, { value, before: form[field], hasArrived: isSameValue(theirs?.[field], value) })
+      // If the doctor only restores the server's value, a colleague's correction may replace it.
+      saveTypedValue(row.id, field, {
+        value,
+        before: form[field],
+        hasArrived: isSameValue(lastServerRecord?.[field], value),
+      })
     }
-    await save({ ...form, ...place }, row)
+    await saveRecord({ ...form, ...slot }, row)
   }
 
-  /** Is this still what the doctor typed? */
-  function isKept(form: StoredRecord, field: string, { value, before }: Typed): boolean {
-    if (typeof value === 'boolean') return namesOf(form, String(before)).includes(field) === value
-    // Somebody else may have put something new there.
+  /** Whether the record still contains what the doctor has entered. */
+  function isKept(form: StoredRecord, field: string, { value, before }: TypedValue): boolean {
+    if (typeof value === 'boolean') return getItemNames(form, String(before)).includes(field) === value
+    // A colleague may have filled a field that the doctor had emptied.
     return value === '' ? !isSameValue(form[field], before) : isSameValue(form[field], value)
   }
 
-  async function checkTyped() {
-    const rows = await alive()
+  async function checkTypedValues() {
+    const rows = await readRows()
     for (const [id, fields] of tablet.typed) {
       const row = rows.find((one) => one.id === id)
       expect(row, `the record ${id} that was changed here`).toBeDefined()
       for (const [field, typed] of fields) {
-        if (!typed.hasArrived && !isKept(formOf(row!), field, typed))
-          expect(formOf(row!), `${field} as it was typed`).toMatchObject({ [field]: typed })
+        if (!typed.hasArrived && !isKept(getForm(row!), field, typed))
+          expect(getForm(row!), `${field} as it was typed`).toMatchObject({ [field]: typed })
       }
     }
   }
 
-  /** What the office has deleted. */
-  const lost = new Set<unknown>()
-  /** What a colleague has given another person or day before its answer came. */
-  const moved = new Set<unknown>()
+  /** `birth` marks all copies of one record, whatever their identifiers. */
+  const birthsDeletedByOffice = new Set<unknown>()
+  /** Records whose resident or day a colleague has changed. */
+  const birthsMovedByColleague = new Set<unknown>()
 
-  /** Nobody overwrites what he has seen and not changed. */
-  function checkReceived(form: StoredRecord, known?: StoredRecord): void {
-    const own = tablet.typed.get(sending)
-    for (const typed of own?.values() ?? []) typed.hasArrived = true
-    if (!known) {
-      const twin = [...server.records.values()].find(({ birth }) => birth === form.birth)
-      if (!lost.has(form.birth) && !moved.has(form.birth))
-        expect(twin, 'the same record on the server').toBeUndefined()
+  /** An upload must not overwrite values that its doctor has seen and not changed. */
+  function checkUploadedRecord(form: StoredRecord, replacedRecord?: StoredRecord): void {
+    const typedValues = tablet.typed.get(uploadedRowId)
+    for (const typed of typedValues?.values() ?? []) typed.hasArrived = true
+    if (!replacedRecord) {
+      const duplicate = [...server.records.values()].find(({ birth }) => birth === form.birth)
+      if (!birthsDeletedByOffice.has(form.birth) && !birthsMovedByColleague.has(form.birth))
+        expect(duplicate, 'the same record on the server').toBeUndefined()
       return
     }
-    if (placeOf(known) !== placeOf(form) && !String(form.birth).startsWith(tablet.name)) moved.add(form.birth)
-    // By the person alone the server takes one archive for another.
-    const isNamed = [form.id, form.itemId].includes(known.id)
-    const seen = isNamed ? tablet.seen.get(String(known.id)) : undefined
-    for (const field of FIELDS) {
-      if (!known[field] || own?.has(field) || !isSameValue(seen?.[field], known[field])) continue
-      expect(form[field], `${field} on the server`).toEqual(known[field])
-    }
-    for (const name of lists) {
-      const were = namesOf(known, name).filter(
-        (one) => !own?.has(one) && namesOf(seen ?? {}, name).includes(one),
+    if (getSlotKey(replacedRecord) !== getSlotKey(form) && !String(form.birth).startsWith(tablet.name))
+      birthsMovedByColleague.add(form.birth)
+    // Without the identifier, the server replaces any archive of the resident, even one that this doctor hasn't seen.
+    const hasServerId = [form.id, form.itemId].includes(replacedRecord.id)
+    const seenRecord = hasServerId ? tablet.seen.get(String(replacedRecord.id)) : undefined
+    for (const field of EDITED_KEYS) {
+      if (
+        !replacedRecord[field] ||
+        typedValues?.has(field) ||
+        !isSameValue(seenRecord?.[field], replacedRecord[field])
       )
-      expect(namesOf(form, name), `${name} on the server`).toEqual(expect.arrayContaining(were))
+        continue
+      expect(form[field], `${field} on the server`).toEqual(replacedRecord[field])
+    }
+    for (const name of listKeys) {
+      const expectedItems = getItemNames(replacedRecord, name).filter(
+        (one) => !typedValues?.has(one) && getItemNames(seenRecord ?? {}, name).includes(one),
+      )
+      expect(getItemNames(form, name), `${name} on the server`).toEqual(expect.arrayContaining(expectedItems))
     }
   }
-  // The upload would take a failure here for one of the network.
-  let fault: unknown
-  server.onReceive = (form, known) => {
+  // The upload would treat a failed assertion as a network failure.
+  let checkError: unknown
+  server.onReceive = (form, replacedRecord) => {
     try {
-      checkReceived(form, known)
+      checkUploadedRecord(form, replacedRecord)
     } catch (error) {
-      fault ??= error
+      checkError ??= error
     }
   }
 
-  async function upload(row: Row) {
-    const before = new Map(tablet.typed.get(row.id))
-    sending = row.id
+  async function uploadRecord(row: Row) {
+    const typedBefore = new Map(tablet.typed.get(row.id))
+    uploadedRowId = row.id
     server.network = pick(['works', 'works', 'works', 'loses the answer', 'drops'])
-    server.meanwhile = async () => {
-      const [now] = (await alive()).filter(({ id }) => id === row.id)
-      if (now && happens(0.2)) await edit(now)
+    server.beforeReply = async () => {
+      const [currentRow] = (await readRows()).filter(({ id }) => id === row.id)
+      if (currentRow && happens(0.2)) await editRecord(currentRow)
     }
-    tell(`uploads ${row.id}, the network ${server.network}`, formOf(row))
-    const { success, message } = await uploadRecords(kind.name, [row], { silent: true, ask: decide })
-    tell(message)
-    if (fault) throw fault
+    logEvent(`uploads ${row.id}, the network ${server.network}`, getForm(row))
+    const { success, message } = await uploadRecords(kind.name, [row], { silent: true, ask: decideAtRandom })
+    logEvent(message)
+    if (checkError) throw checkError
     if (!success) return
     const fields = tablet.typed.get(row.id)
-    for (const [field, typed] of before) if (fields?.get(field) === typed) fields.delete(field)
+    for (const [field, typed] of typedBefore) if (fields?.get(field) === typed) fields.delete(field)
     if (!fields?.size) tablet.typed.delete(row.id)
-    const [stored] = (await alive()).filter(({ id }) => id === row.id)
-    const id = String(stored?.itemId)
+    const [uploadedRow] = (await readRows()).filter(({ id }) => id === row.id)
+    const id = String(uploadedRow?.itemId)
     tablet.seen.set(id, server.records.get(id) ?? {})
   }
 
-  /** What is given up by a decision is no longer the doctor's. */
-  async function decide(
+  /** The decision replaces what the doctor has entered about members. */
+  async function decideAtRandom(
     questions: Parameters<Parameters<typeof resolveFamilyFileMemberShrinkConflicts>[1]>[0],
   ) {
-    const picks = Object.fromEntries(
+    const decisions = Object.fromEntries(
       questions.map(({ conflictId, choices }) => [conflictId, pick(choices).key]),
     )
     for (const fields of tablet.typed.values())
       for (const [field, { before }] of fields) if (before === 'familyMemberList') fields.delete(field)
-    return picks
+    return decisions
   }
 
   async function synchronise(): Promise<HouseholdConflicts> {
     const credentials = { account: tablet.name, password: '', passwordMd5: 'x' }
-    const from = toServer({ ...credentials, posturl: 'http://server', tongbType: 0 })
+    const source = toServer({ ...credentials, posturl: 'http://server', tongbType: 0 })
     const progress = createKindProgress(download.title)
-    tell('synchronises', server.shown())
-    const { conflicts } = await downloadRecordsOfKind(download, from, progress)
+    logEvent('synchronises', server.getVisibleRecords())
+    const { conflicts } = await downloadRecordsOfKind(download, source, progress)
     expect(progress.state).toBe('done')
-    for (const record of server.shown()) tablet.seen.set(String(record.id), record)
-    // These wait for a decision.
+    for (const record of server.getVisibleRecords()) tablet.seen.set(String(record.id), record)
+    // Households that wait for a decision don't count as seen.
     for (const { localRow } of conflicts.shrunk) tablet.seen.delete(String(localRow.itemId))
-    await checkTyped()
-    for (const row of await alive()) {
-      // Somebody else may have said the same.
-      const theirs = parseRecord(row.serverData) ?? (row.uploadStatus === '已上传' ? formOf(row) : undefined)
+    await checkTypedValues()
+    for (const row of await readRows()) {
+      // A colleague may have entered the same value.
+      const serverRecord =
+        parseRecord(row.serverData) ?? (row.uploadStatus === '已上传' ? getForm(row) : undefined)
       for (const [field, typed] of tablet.typed.get(row.id) ?? [])
-        if (theirs && isKept(theirs, field, typed)) typed.hasArrived = true
+        if (serverRecord && isKept(serverRecord, field, typed)) typed.hasArrived = true
     }
     return conflicts
   }
@@ -353,148 +376,152 @@ async function play(seed: string, download: DownloadKind) {
     for (let round = 1; ; round++) {
       const conflicts = await synchronise()
       if (!conflicts.duplicate.length && !conflicts.shrunk.length) break
-      // One answer may lead to another question, but not for ever.
+      // A decision may lead to another question, but not endlessly.
       expect(round, 'rounds of questions').toBeLessThan(4)
-      await resolveFamilyFileMemberShrinkConflicts(conflicts, decide)
-      const left = (await alive()).map(({ id }) => id)
-      for (const id of tablet.typed.keys()) if (!left.includes(id)) tablet.typed.delete(id)
+      await resolveFamilyFileMemberShrinkConflicts(conflicts, decideAtRandom)
+      const remainingIds = (await readRows()).map(({ id }) => id)
+      for (const id of tablet.typed.keys()) if (!remainingIds.includes(id)) tablet.typed.delete(id)
     }
   }
 
   async function checkDownload() {
     await synchroniseAndDecide()
-    const rows = await alive()
-    for (const record of server.shown()) {
-      const own = rows.filter(({ itemId }) => String(itemId) === record.id)
-      // A doctor may want a second archive, which the server then has in place of the first.
-      if (kind.name === 'profile' && own.length > 1) continue
-      expect(own.map(formOf), 'rows of one record').toHaveLength(1)
-      const form = formOf(own[0]!)
-      const typed = tablet.typed.get(own[0]!.id)
-      for (const field of FIELDS) {
+    const rows = await readRows()
+    for (const record of server.getVisibleRecords()) {
+      const matchingRows = rows.filter(({ itemId }) => String(itemId) === record.id)
+      // The doctor may have uploaded a second archive, which replaces the first one on the server.
+      if (kind.name === 'profile' && matchingRows.length > 1) continue
+      expect(matchingRows.map(getForm), 'rows of one record').toHaveLength(1)
+      const form = getForm(matchingRows[0]!)
+      const typed = tablet.typed.get(matchingRows[0]!.id)
+      for (const field of EDITED_KEYS) {
         if (typed?.has(field) || field === 'photo') continue
         if (!isSameValue(form[field], record[field]))
           expect(form, `${field} of the server`).toMatchObject(record)
       }
     }
-    const stored = await sqlModel(`SELECT * FROM ${table} ORDER BY id`)
+    const rowsBefore = await sqlModel(`SELECT * FROM ${table} ORDER BY id`)
     await synchronise()
     expect(await sqlModel(`SELECT * FROM ${table} ORDER BY id`), 'after the same download again').toEqual(
-      stored,
+      rowsBefore,
     )
   }
 
-  async function restart() {
-    tell('starts again')
+  async function restartApplication() {
+    logEvent('starts again')
     await prepareDatabase()
     await restoreWronglyRevertedRowsToUploaded()
   }
 
-  /** The application ends at any moment; the next start undoes what was under way. */
-  async function synchroniseKilled() {
+  /** Ends the application during a synchronisation. The next start has to undo the unfinished part. */
+  async function interruptSynchronisation() {
     const { sqlite } = platform
     const { query, run, runMany } = sqlite
-    let left = int(0, 40)
-    const mortal = <Args extends unknown[], T>(call: (...args: Args) => Promise<T>) => {
+    let remainingCalls = int(0, 40)
+    const failWhenKilled = <Args extends unknown[], T>(call: (...args: Args) => Promise<T>) => {
       return async (...args: Args) => {
-        if (left-- <= 0) throw new Error('killed')
+        if (remainingCalls-- <= 0) throw new Error('killed')
         return call(...args)
       }
     }
-    Object.assign(sqlite, { query: mortal(query), run: mortal(run), runMany: mortal(runMany) })
+    Object.assign(sqlite, {
+      query: failWhenKilled(query),
+      run: failWhenKilled(run),
+      runMany: failWhenKilled(runMany),
+    })
     await synchronise().catch(() => {})
     Object.assign(sqlite, { query, run, runMany })
-    await restart()
+    await restartApplication()
   }
 
-  async function remove({ id, itemId }: Row) {
+  async function deleteRecord({ id, itemId }: Row) {
     await softDeleteModel(table, 'id = ?', undefined, [id])
     tablet.typed.delete(id)
     tablet.hasDeleted = true
-    // What is entered in its place may replace it.
+    // A new record for the same resident and day may replace it on the server.
     tablet.seen.delete(String(itemId))
-    tell(`deletes ${id}`)
+    logEvent(`deletes ${id}`)
   }
 
-  /** A record is deleted, comes back under another identifier, or its head gets a second household. */
-  function workInOffice({ id, birth, ...record }: StoredRecord) {
+  /** The office deletes a record, creates it again with another identifier, or adds a second household of its head. */
+  function changeOnServer({ id, birth, ...record }: StoredRecord) {
     const isSecond = headKey && happens(0.3)
-    if (isSecond) return server.keep({ ...record, birth: `O${++count}`, houseNum: `H${count}` })
+    if (isSecond) return server.storeRecord({ ...record, birth: `O${++count}`, houseNum: `H${count}` })
     server.records.delete(String(id))
-    lost.add(birth)
-    if (headKey && happens(0.5)) server.keep({ ...record, birth })
+    birthsDeletedByOffice.add(birth)
+    if (headKey && happens(0.5)) server.storeRecord({ ...record, birth })
   }
 
-  /** An earlier version forgot what the server calls a record, or kept it only inside the form. */
-  async function storeAsBefore(who: string) {
-    const place = { [person]: who, ...(day && { [day]: '2026-04-30' }) }
-    const { id, ...form } = server.keep({
+  /** Earlier versions lost the server's identifier, or stored it only in the form. */
+  async function storeLikeEarlierVersion(idNumber: string) {
+    const slot = { [residentKey]: idNumber, ...(dayKey && { [dayKey]: '2026-04-30' }) }
+    const { id, ...form } = server.storeRecord({
       ...kind.blank,
-      ...place,
+      ...slot,
       birth: `O${++count}`,
       houseNum: `H${count}`,
     })
-    await save(happens(0.5) ? { ...form, id } : form, undefined, '已上传')
+    await saveRecord(happens(0.5) ? { ...form, id } : form, undefined, '已上传')
   }
 
-  story.length = 0
+  eventLog.length = 0
   await tablet.use()
-  for (const who of PEOPLE) if (happens(0.3)) await storeAsBefore(who)
+  for (const idNumber of RESIDENT_ID_NUMBERS) if (happens(0.3)) await storeLikeEarlierVersion(idNumber)
   await checkDownload()
-  for (let step = 0; step < STEPS; step++) {
-    // A clock may be set back.
+  for (let step = 0; step < STEP_COUNT; step++) {
+    // The device's clock may be set back.
     vi.setSystemTime(Date.now() + (happens(0.9) ? int(1, 3600) : -int(1, 86_400)) * 1000)
     if (happens(0.3)) {
       tablet = pick(tablets)
       await tablet.use()
     }
-    const rows = await alive()
+    const rows = await readRows()
     const row = rows.length ? pick(rows) : undefined
     const record = server.records.size ? pick([...server.records.values()]) : undefined
     await pick([
-      create,
-      async () => row && edit(row),
-      async () => row && edit(row),
-      async () => row && upload(row),
-      async () => row && upload(row),
-      async () => row && happens(0.3) && move(row),
-      async () => row && happens(0.2) && remove(row),
-      async () => record && happens(0.2) && workInOffice(record),
-      restart,
-      synchroniseKilled,
+      createRecord,
+      async () => row && editRecord(row),
+      async () => row && editRecord(row),
+      async () => row && uploadRecord(row),
+      async () => row && uploadRecord(row),
+      async () => row && happens(0.3) && moveRecord(row),
+      async () => row && happens(0.2) && deleteRecord(row),
+      async () => record && happens(0.2) && changeOnServer(record),
+      restartApplication,
+      interruptSynchronisation,
       checkDownload,
     ])()
-    await checkTyped()
+    await checkTypedValues()
   }
   for (tablet of tablets) {
     await tablet.use()
     await checkDownload()
     const { results } = await restoreFromLogs()
-    const found = results.filter(({ status }) => status === 'inserted' || status === 'incomplete')
-    // A deleted record may come back when a clean-up has removed what was left of it.
-    if (!tablet.hasDeleted) expect(found, 'what the journal takes for lost').toEqual([])
+    const recoveredRows = results.filter(({ status }) => status === 'inserted' || status === 'incomplete')
+    // The journal may restore a deleted record once a clean-up has removed its row.
+    if (!tablet.hasDeleted) expect(recoveredRows, 'what the journal takes for lost').toEqual([])
     await closeDatabase()
   }
 }
 
 afterEach(async () => {
-  await settleJournal()
+  await flushJournal()
   vi.useRealTimers()
   vi.restoreAllMocks()
 })
 
 it.each(downloadKinds)(
-  'keeps every change of $entry.table',
+  'loses no change of $entry.table in random sequences of edits, uploads and synchronisations',
   async (kind) => {
-    for (let seed = FIRST_SEED; seed < FIRST_SEED + SEEDS; seed++) {
+    for (let seed = FIRST_SEED; seed < FIRST_SEED + SEED_COUNT; seed++) {
       vi.spyOn(console, 'warn').mockReturnValue()
       vi.spyOn(console, 'error').mockReturnValue()
       vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-05-10T08:00:00') })
       setActivePinia(createPinia())
-      await play(`${kind.entry.table} ${seed}`, kind).catch((error) => {
-        throw new Error(`seed ${seed}\n${story.slice(-60).join('\n')}`, { cause: error })
+      await simulate(`${kind.entry.table} ${seed}`, kind).catch((error) => {
+        throw new Error(`seed ${seed}\n${eventLog.slice(-60).join('\n')}`, { cause: error })
       })
     }
   },
-  SEEDS * 10_000,
+  SEED_COUNT * 10_000,
 )

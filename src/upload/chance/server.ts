@@ -1,4 +1,4 @@
-/** A server for the test that plays by chance: it keeps every record as it comes, and its network loses answers. */
+/** A server for the randomized test. It stores every record as it was sent, and its network can lose replies. */
 import dayjs from 'dayjs'
 import { parseDay } from '@/common/dates'
 import { isBlank, isRecord, toRecords } from '@/common/values'
@@ -8,33 +8,32 @@ import type { StoredRecord } from '@/records/stored'
 import { createServerId, type SeededRandom } from '../../../sample/data/chance'
 
 export interface ServedKind {
-  /** The name of the list in which devices send its records. */
+  /** The request's key for the list of records. */
   list: string
-  /** The same in a page that they fetch; the page itself when left out. */
+  /** The key of the list in a downloaded page. If left out, the page itself is the list. */
   page?: string
-  /** Under which the server shows a resident's latest record, if it does. */
+  /** The key under which the server returns a resident's latest record, if it does. */
   latest?: string
-  /** How a record is known that comes without the server's identifier. Others are new then. */
+  /** The key by which the server recognises a record without an identifier. If left out, such a record is new. */
   knownBy?: string
 }
 
-/** What becomes of an upload. */
-export type Network = 'works' | 'drops' | 'loses the answer'
+export type NetworkState = 'works' | 'drops' | 'loses the answer'
 
-const IDENTITY = ['id', 'certNumId', 'headCertNum', 'houseNum', 'followupDate', 'signaTime']
+const IDENTITY_KEYS = ['id', 'certNumId', 'headCertNum', 'houseNum', 'followupDate', 'signaTime']
 
-const copyOf = <Value>(value: Value) => parseExactJson(JSON.stringify(value)) as Value
+const cloneJson = <Value>(value: Value) => parseExactJson(JSON.stringify(value)) as Value
 
 export function createServer(seed: string, kind: ServedKind, { happens, pick }: SeededRandom) {
   const { list, page, latest, knownBy } = kind
   const records = new Map<string, StoredRecord>()
   let count = 0
 
-  function keep(sent: StoredRecord, known?: StoredRecord): StoredRecord {
-    const { itemId, uploadStatus, reason, createDate, familyMembers, ...form } = sent
-    // What it has lost comes back as it was.
-    const former = [known?.id, itemId, form.id].find((id) => /^\d{19}$/.test(String(id)))
-    const id = String(former ?? createServerId(`${seed} ${++count}`))
+  function storeRecord(sentRecord: StoredRecord, replacedRecord?: StoredRecord): StoredRecord {
+    const { itemId, uploadStatus, reason, createDate, familyMembers, ...form } = sentRecord
+    // A record that the server has lost gets its former identifier again.
+    const formerId = [replacedRecord?.id, itemId, form.id].find((id) => /^\d{19}$/.test(String(id)))
+    const id = String(formerId ?? createServerId(`${seed} ${++count}`))
     const contracts = toRecords(form.contractFormList).map((one) => ({
       ...one,
       no: one.no || `JT${++count}`,
@@ -42,66 +41,71 @@ export function createServer(seed: string, kind: ServedKind, { happens, pick }: 
     const record = {
       ...form,
       id,
-      versionNo: Number(known?.versionNo ?? 0) + 1,
+      versionNo: Number(replacedRecord?.versionNo ?? 0) + 1,
       updateTime: dayjs().format('YYYY-MM-DD HH:mm:ss'),
       ...(form.contractFormList ? { contractFormList: contracts } : {}),
-      // Contracts come with moments and go with days.
+      // Contracts are sent with a time and returned with a day.
       ...(form.signaTime ? { signaTime: parseDay(form.signaTime) } : {}),
     }
-    records.set(id, copyOf(record))
+    records.set(id, cloneJson(record))
     return record
   }
 
-  const find = (form: StoredRecord): StoredRecord | undefined =>
+  const findRecord = (form: StoredRecord): StoredRecord | undefined =>
     records.get(String(form.itemId || form.id)) ??
     [...records.values()].find((one) => knownBy && !isBlank(form[knownBy]) && one[knownBy] === form[knownBy])
 
-  /** What it returns has no pictures, and ID numbers in its own spelling. */
-  const shown = ({ photo, ...record }: StoredRecord): StoredRecord =>
-    copyOf({ ...record, ...(record.certNumId ? { certNumId: String(record.certNumId).toLowerCase() } : {}) })
+  /** The server returns no photos, and ID numbers in lower case. */
+  const toVisibleRecord = ({ photo, ...record }: StoredRecord): StoredRecord =>
+    cloneJson({
+      ...record,
+      ...(record.certNumId ? { certNumId: String(record.certNumId).toLowerCase() } : {}),
+    })
 
-  /** An answer says whose record it is, and may leave out all else. */
-  const answered = (record: StoredRecord): StoredRecord =>
+  /** A result always identifies its record. All other values may be missing or empty. */
+  const toResultRecord = (record: StoredRecord): StoredRecord =>
     Object.fromEntries(
-      Object.entries(shown(record)).flatMap(([name, value]) => {
-        if (IDENTITY.includes(name) || happens(0.8)) return [[name, value]]
+      Object.entries(toVisibleRecord(record)).flatMap(([name, value]) => {
+        if (IDENTITY_KEYS.includes(name) || happens(0.8)) return [[name, value]]
         return pick([[], [[name, null]], [[name, Array.isArray(value) ? [] : '']]])
       }),
     )
 
   const server = {
     records,
-    keep,
-    shown: () => [...records.values()].map(shown),
-    network: 'works' as Network,
-    /** Sees each record of an upload, and the one that it is going to replace. */
+    storeRecord,
+    getVisibleRecords: () => [...records.values()].map(toVisibleRecord),
+    network: 'works' as NetworkState,
+    /** Called with each uploaded record and the one that it replaces. */
     onReceive: (_form: StoredRecord, _known?: StoredRecord): void => {},
-    /** Happens between an upload and its answer. */
-    meanwhile: async (): Promise<void> => {},
+    /** Runs between an upload and its reply. */
+    beforeReply: async (): Promise<void> => {},
 
     async reply({ url, body }: HttpRequest): Promise<HttpReply> {
-      const respond = (data: unknown): HttpReply => ({ status: 200, data: copyOf({ code: 200, data }) })
+      const respond = (data: unknown): HttpReply => ({ status: 200, data: cloneJson({ code: 200, data }) })
       if (url.includes('/app/down/'))
-        return respond(page ? { [page]: server.shown(), diabatesFollowUp: [] } : server.shown())
+        return respond(
+          page ? { [page]: server.getVisibleRecords(), diabatesFollowUp: [] } : server.getVisibleRecords(),
+        )
       if (url.includes('suifang')) {
         const [certNumId] = (body as { certNumIds: string[] }).certNumIds
-        const own = server
-          .shown()
+        const recordsOfResident = server
+          .getVisibleRecords()
           .filter((one) => String(one.certNumId).toUpperCase() === certNumId?.toUpperCase())
-        const [last] = own.sort((one, other) =>
+        const [latestRecord] = recordsOfResident.sort((one, other) =>
           String(other.followupDate).localeCompare(String(one.followupDate)),
         )
-        return respond(last && latest ? [{ code: 200, body: { [latest]: last } }] : [])
+        return respond(latestRecord && latest ? [{ code: 200, body: { [latest]: latestRecord } }] : [])
       }
       if (!url.includes('/upload/')) return respond('')
       if (server.network === 'drops') throw new Error('request:fail')
-      const sent = toRecords(isRecord(body) ? copyOf(body[list]) : [])
-      const results = sent.map((form) => {
-        const known = find(form)
-        server.onReceive(form, known)
-        return { code: '0', data: answered(keep(form, known)) }
+      const sentRecords = toRecords(isRecord(body) ? cloneJson(body[list]) : [])
+      const results = sentRecords.map((form) => {
+        const replacedRecord = findRecord(form)
+        server.onReceive(form, replacedRecord)
+        return { code: '0', data: toResultRecord(storeRecord(form, replacedRecord)) }
       })
-      await server.meanwhile()
+      await server.beforeReply()
       if (server.network === 'loses the answer') throw new Error('request:fail')
       return respond(results)
     },
