@@ -5,9 +5,9 @@ export function getStorageSyncFormat(key: string): unknown {
   const value = platform.storage.get(key)
   if (typeof value !== 'string') return value
   try {
-    const parsed: unknown = JSON.parse(value)
+    const parsedValue: unknown = JSON.parse(value)
     // ID numbers and server identifiers have too many digits for a number, so they stay texts.
-    return typeof parsed === 'number' && String(parsed) !== value ? value : parsed
+    return typeof parsedValue === 'number' && String(parsedValue) !== value ? value : parsedValue
   } catch {
     return value
   }

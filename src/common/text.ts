@@ -4,8 +4,8 @@ const SIZE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB'] as const
 
 /** Converts bytes to the largest unit in which the value is at least 1. */
 function toLargestUnit(bytes: number): { value: number; unit: string } {
-  const power = Math.min(Math.max(Math.floor(Math.log(bytes) / Math.log(1024)), 0), SIZE_UNITS.length - 1)
-  return { value: bytes / 1024 ** power, unit: SIZE_UNITS[power]! }
+  const unitIndex = Math.min(Math.max(Math.floor(Math.log(bytes) / Math.log(1024)), 0), SIZE_UNITS.length - 1)
+  return { value: bytes / 1024 ** unitIndex, unit: SIZE_UNITS[unitIndex]! }
 }
 
 /** Formats sizes for the audit log, such as "1.50 KB". */

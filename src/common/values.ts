@@ -5,7 +5,7 @@ export const toText = (value: unknown): string => String(value ?? '')
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-/** Some servers send a record with only empty values in place of no record. */
+/** Some servers send a record with only empty values if there is none. */
 export const hasAnyValue = (record: unknown): record is Record<string, unknown> =>
   isRecord(record) && !Object.values(record).every(isBlank)
 

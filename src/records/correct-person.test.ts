@@ -150,7 +150,7 @@ it.each<{ what: string; archives: ReturnType<typeof createArchive>[]; correctedN
     archives: [],
     correctedNames: ['李秀英', '李秀英'],
   },
-])('$what', async ({ archives, correctedNames: followed }) => {
+])('$what', async ({ archives, correctedNames }) => {
   await addModel('profile', [createArchive(RIGHT_NUMBER, '李秀英'), ...archives])
   const names = ['李秀英', '赵大明']
   await addModel(
@@ -161,8 +161,8 @@ it.each<{ what: string; archives: ReturnType<typeof createArchive>[]; correctedN
   const correctedVisits = await findModel<{ residentName: string | null }>('followUp', 'certNumId = ?', [
     RIGHT_NUMBER,
   ])
-  expect(correctedVisits.map(({ residentName }) => residentName ?? '').sort()).toEqual(followed)
-  const headCertNum = followed.length ? RIGHT_NUMBER : WRONG_NUMBER
+  expect(correctedVisits.map(({ residentName }) => residentName ?? '').sort()).toEqual(correctedNames)
+  const headCertNum = correctedNames.length ? RIGHT_NUMBER : WRONG_NUMBER
   expect(await findModel('familyFile', 'id = 1')).toMatchObject([{ headCertNum }])
 })
 

@@ -30,7 +30,7 @@ import { findPeople, replaceNames, saveCorrectedName } from './people'
 import { parseRecord, type StoredRecord } from './stored'
 import { isSameValue } from './versions'
 
-const EXAM_LISTS = Object.keys(EXAM_RECORD_KEYS) as ExamListKey[]
+const EXAM_LIST_KEYS = Object.keys(EXAM_RECORD_KEYS) as ExamListKey[]
 
 interface Correction {
   from: string
@@ -131,7 +131,7 @@ function correctLists(correction: Correction): number {
       console.error('更正专档的居民信息失败', errorText(error))
     }
   }
-  for (const key of EXAM_LISTS) {
+  for (const key of EXAM_LIST_KEYS) {
     const shouldCorrect = (entry: ExamEntry) =>
       isSameIdNumber(getExamRecord(key, entry).certNumId, from) &&
       !(onlyUnsent && entry.statusName === '已上传') &&

@@ -78,8 +78,8 @@ export async function findHouseholdHeadNames(certNumId: unknown, excludedId?: un
 
 /** Returns a message that names the resident's household, or undefined if there is none. */
 export async function describeMembership(certNumId: unknown): Promise<string | undefined> {
-  const heads = await findHouseholdHeadNames(certNumId)
-  return heads ? `该居民是${heads}家的成员，请从户主打开家庭档案和签约` : undefined
+  const headNames = await findHouseholdHeadNames(certNumId)
+  return headNames ? `该居民是${headNames}家的成员，请从户主打开家庭档案和签约` : undefined
 }
 
 /** Compares the ID numbers, or the names if neither member has a number. */
@@ -235,7 +235,7 @@ const hasSameArchiveNumber = ({ infoNum }: FamilyMember, line: ContractLine): bo
  * Finds the member's line by the archive's number, because names can be corrected or shared. The name decides if a
  * number is missing, because the archive was never uploaded.
  */
-function findLineOf(member: FamilyMember, lines: readonly ContractLine[]): ContractLine | undefined {
+function findMemberLine(member: FamilyMember, lines: readonly ContractLine[]): ContractLine | undefined {
   const linesWithName = lines.filter(
     ({ infoNum, residentName }) => residentName === member.residentName && (!infoNum || !member.infoNum),
   )
@@ -260,7 +260,7 @@ export function mapLinesToMembers(
     ...members.filter(hasNumberedLine),
     ...members.filter((member) => !hasNumberedLine(member)),
   ]) {
-    const memberLine = findLineOf(
+    const memberLine = findMemberLine(
       member,
       lines.filter((line) => !membersByLine.has(line)),
     )

@@ -202,8 +202,8 @@ it.each<Case>([
     ],
     merged: { members: [{ infoNum: 'A', certNumId: '2', relationship: '41', modState: '2' }] },
   },
-])('$what', ({ local: own, server, earlier, merged: joined }) => {
-  expect(mergeRecords(own, server, earlier)).toEqual(joined)
+])('$what', ({ local, server, earlier, merged }) => {
+  expect(mergeRecords(local, server, earlier)).toEqual(merged)
 })
 
 it('keeps the archive number in a contract with its signer, even if the signer’s ID number was corrected', () => {

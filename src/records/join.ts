@@ -121,8 +121,8 @@ function mergeRows(
   const mergedRows = localRows.flatMap((row): StoredRecord[] => {
     const earlierVersions = earlierLocalPairs.map((pairs) => pairs.get(row))
     const serverRow = serverRowByLocalRow.get(row)
-    const hasNoAnswer = [row, ...earlierVersions].every((one) => !one || isUnansweredDisease(one))
-    if (serverRow) return [hasNoAnswer ? serverRow : mergeRecords(row, serverRow, earlierVersions)]
+    const wasNeverAnswered = [row, ...earlierVersions].every((one) => !one || isUnansweredDisease(one))
+    if (serverRow) return [wasNeverAnswered ? serverRow : mergeRecords(row, serverRow, earlierVersions)]
     const wasDeletedOnServer = isUnchanged(row, earlierVersions[0])
     return wasDeletedOnServer ? [] : [row]
   })
@@ -187,7 +187,7 @@ function completeServerValue(received: unknown, sent: unknown): unknown {
   if (!isRowList(received) || !isRowList(sent)) return received
   const [rows, sentRows] = [toRecords(received), toRecords(sent)]
   const pairs = pairRows(sentRows, rows)
-  // Some servers return a row twice.
+  // Compared by value below, because some servers return a row twice.
   const pairedRows = [...pairs.values()]
   return [
     ...sentRows.map((row) => completeServerRecord(pairs.get(row) ?? {}, row)),

@@ -33,12 +33,12 @@ export function replaceNames<Value>(value: Value, findCorrectName: (person: Name
 
   /** Contract lines have no ID number. If several people have the name, it can't be known who is meant. */
   function replaceNameWithoutNumber(name: unknown): unknown {
-    const names = new Set(people.filter((person) => person.name === name).map(getCurrentName))
-    return names.size === 1 ? [...names][0] : name
+    const currentNames = new Set(people.filter((person) => person.name === name).map(getCurrentName))
+    return currentNames.size === 1 ? [...currentNames][0] : name
   }
 
-  function replaceIn(part: unknown): unknown {
-    if (Array.isArray(part)) return part.map(replaceIn)
+  function replaceNamesIn(part: unknown): unknown {
+    if (Array.isArray(part)) return part.map(replaceNamesIn)
     if (!isRecord(part)) return part
     const replacements = Object.entries(ID_NUMBER_KEYS).flatMap(([key, numberKey]) => {
       if (!(key in part)) return []
@@ -55,13 +55,13 @@ export function replaceNames<Value>(value: Value, findCorrectName: (person: Name
     const findReplacement = (one: unknown) => replacements.find(([, name]) => name && name === one)?.[2]
     return {
       ...Object.fromEntries(
-        Object.entries(part).map(([key, one]) => [key, findReplacement(one) ?? replaceIn(one)]),
+        Object.entries(part).map(([key, one]) => [key, findReplacement(one) ?? replaceNamesIn(one)]),
       ),
       ...Object.fromEntries(replacements.map(([key, , name]) => [key, name])),
     }
   }
 
-  return replaceIn(value) as Value
+  return replaceNamesIn(value) as Value
 }
 
 const CORRECTED_NAMES_KEY = 'correctedNames'
@@ -73,17 +73,18 @@ let cachedNames: { stored?: unknown; names: CorrectedNames } = { names: {} }
 
 /** Parses the names only after a change, because a download needs them for tens of thousands of records. */
 function readCorrectedNames(): CorrectedNames {
-  const stored = platform.storage.get(CORRECTED_NAMES_KEY)
-  if (stored !== cachedNames.stored) cachedNames = { stored, names: safeParse<CorrectedNames>(stored) }
+  const storedNames = platform.storage.get(CORRECTED_NAMES_KEY)
+  if (storedNames !== cachedNames.stored)
+    cachedNames = { stored: storedNames, names: safeParse<CorrectedNames>(storedNames) }
   return cachedNames.names
 }
 
 /** Call it when the name in an archive was corrected. */
 export function saveCorrectedName(certNumId: unknown, former: string, now: string): void {
   const names = readCorrectedNames()
-  const number = normalizeIdNumber(certNumId)
-  const formerNames = names[number]?.former ?? []
-  const updatedNames = { ...names, [number]: { now, former: [...new Set([...formerNames, former])] } }
+  const idNumber = normalizeIdNumber(certNumId)
+  const formerNames = names[idNumber]?.former ?? []
+  const updatedNames = { ...names, [idNumber]: { now, former: [...new Set([...formerNames, former])] } }
   platform.storage.set(CORRECTED_NAMES_KEY, JSON.stringify(updatedNames))
 }
 

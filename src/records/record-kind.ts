@@ -65,7 +65,7 @@ export interface RecordKind {
   listTitle?: string
   /** Key of the server's permissions for the buttons in the list. */
   buttons?: string
-  /** The list can be opened if the server sends no permission for it. */
+  /** The doctor may open the list even if the server sends no permission for it. */
   isOpenByDefault?: true
   /** Address of the list whose permission also applies to this kind. */
   allowedWith?: string

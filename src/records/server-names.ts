@@ -20,12 +20,13 @@ export function withLocalKeys(kind: RecordKindName, record: StoredRecord): Store
     ([serverKey]) => serverKey in record,
   )
   if (!pairs.length) return record
-  const translated = { ...record }
+  const translatedRecord = { ...record }
   for (const [serverKey, localKey] of pairs) {
-    if (isEmpty(translated[localKey]) && !isEmpty(record[serverKey])) translated[localKey] = record[serverKey]
+    if (isEmpty(translatedRecord[localKey]) && !isEmpty(record[serverKey]))
+      translatedRecord[localKey] = record[serverKey]
   }
-  for (const [serverKey] of receivedPairs) delete translated[serverKey]
-  return translated
+  for (const [serverKey] of receivedPairs) delete translatedRecord[serverKey]
+  return translatedRecord
 }
 
 /** Adds the server's keys to a record that is sent. */

@@ -122,12 +122,12 @@ export function saveRecord<Table extends BusinessTableName>({
       return { id, record, read: record }
     }
     const id = Number((row as Record<string, unknown>)[key])
-    const stored = toRecord(row) ?? {}
-    const record = mergeWithRow(edit, stored, row)
+    const storedRecord = toRecord(row) ?? {}
+    const record = mergeWithRow(edit, storedRecord, row)
     // A row with a `reason` was refused or recovered. Saving it unchanged means that it should be uploaded again.
-    if (openedRow && !isEdited(edit) && !row.reason) return { id, record, read: stored, before: row }
+    if (openedRow && !isEdited(edit) && !row.reason) return { id, record, read: storedRecord, before: row }
     await tx.editRow(table, id, toRow(record, row))
-    await updateRelatedRecords?.(tx, stored, record)
+    await updateRelatedRecords?.(tx, storedRecord, record)
     return { id, record, read: record, before: row }
   })
 }

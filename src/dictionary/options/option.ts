@@ -11,8 +11,8 @@ export interface OptionItem {
 /** Creates options from texts with a code, a space and a label, such as "1 门诊". */
 export function createOptions(...items: `${string} ${string}`[]): OptionItem[] {
   return items.map((item) => {
-    const blank = item.indexOf(' ')
-    return { value: item.slice(0, blank), text: item.slice(blank + 1) }
+    const spaceIndex = item.indexOf(' ')
+    return { value: item.slice(0, spaceIndex), text: item.slice(spaceIndex + 1) }
   })
 }
 
