@@ -1,4 +1,4 @@
-/** The form: whom it is about, and the questions with their answers. */
+/** The form of a COPD screening: the resident's data and the questionnaire. */
 import { getDoctorOptions } from '@/dictionary/dict-data'
 import { createOptions } from '@/dictionary/options/option'
 import { type Questionnaire, questionFields } from '@/forms/questions/questionnaire'
@@ -34,17 +34,17 @@ export const blankScreening = {
   ),
 }
 
-const sexes = createOptions('1 男', '2 女')
-const registerTypes = createOptions('1 户籍', '2 医疗', '3 其他')
+const sexOptions = createOptions('1 男', '2 女')
+const registerTypeOptions = createOptions('1 户籍', '2 医疗', '3 其他')
 
-const about: Card<keyof typeof blankScreening> = {
+const residentCard: Card<keyof typeof blankScreening> = {
   title: '基本信息',
   fields: [
     ...residentFields,
-    { kind: 'choice', label: '性别', key: 'sexCode', options: () => sexes },
+    { kind: 'choice', label: '性别', key: 'sexCode', options: () => sexOptions },
     { kind: 'date', label: '出生日期', key: 'birthday' },
     { kind: 'text', label: '本人电话', key: 'mobileNumber' },
-    { kind: 'choice', label: '登记方式', key: 'registerType', options: () => registerTypes },
+    { kind: 'choice', label: '登记方式', key: 'registerType', options: () => registerTypeOptions },
     {
       kind: 'select',
       label: '登记人员',
@@ -64,7 +64,7 @@ const about: Card<keyof typeof blankScreening> = {
 
 export const createScreeningForm = ({ title, questions }: Questionnaire): FormDefinition => ({
   cards: [
-    about,
+    residentCard,
     {
       title,
       fields: [...questionFields(questions), { kind: 'slot', name: 'total', label: '总分', wide: true }],

@@ -1,4 +1,4 @@
-/** What a screening for COPD is, for the page that records visits of all kinds. */
+/** Defines COPD screenings for the page that all kinds of visits share. */
 import { today } from '@/common/dates'
 import { getUserInfo } from '@/config/cache'
 import { required } from '@/forms/checks'
@@ -6,27 +6,26 @@ import type { Questionnaire } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
 import type { VisitKind } from '@/visits/kind'
 import { blankScreening, createScreeningForm } from './form'
-import { needsExamination, totalScore } from './questionnaire'
+import { getTotalScore, needsExamination } from './questionnaire'
 import { findResidentValues } from './resident'
 
-/** Who writes it, and when. */
-function writtenNow(): FormRecord {
+function getDoctorAndDate(): FormRecord {
   const { name = '', doctorNo = '' } = getUserInfo().doctorInfo ?? {}
   return { registerUserId: doctorNo, registerUserName: name, inputUser: name, inputDate: today() }
 }
 
-const person = required('请完善基本信息')
+const residentRule = required('请完善基本信息')
 
 export const copdScreening = (questionnaire: Questionnaire): VisitKind => ({
   name: 'copdScreening',
-  blank: { ...blankScreening, ...writtenNow() },
+  blank: { ...blankScreening, ...getDoctorAndDate() },
   completeness: [],
   form: createScreeningForm(questionnaire),
-  rules: () => ({ residentName: person, certNumId: person }),
+  rules: () => ({ residentName: residentRule, certNumId: residentRule }),
   unscheduled: true,
   knownOf: findResidentValues,
   toStored({ certNumId, followupDate, nextFlupDate, flupDoc, flupDocId, ...record }) {
-    const total = totalScore(record)
+    const total = getTotalScore(record)
     return {
       ...record,
       idCard: certNumId,

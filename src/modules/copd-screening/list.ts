@@ -1,4 +1,4 @@
-/** The list of screenings. Each can be sent as it is: none has to be complete. */
+/** The list of COPD screenings. Incomplete ones can be uploaded as well. */
 
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
@@ -13,20 +13,20 @@ import { createVisitListConfig } from '@/visits/list/visit-list'
 import ScoreCell from './ScoreCell.vue'
 
 const { page } = recordKinds.copdScreening
-const common = createVisitListConfig({
+const commonConfig = createVisitListConfig({
   name: 'copdScreening',
   uploads: 'all',
   opens: { 'copd-screening-form': page },
 })
-const { handleEdit, handleDel } = common.actions
+const { handleEdit, handleDel } = commonConfig.actions
 
-const ASKED = ['uploadStatus', 'checked', 'lastTime']
+const FILTER_FIELDS = ['uploadStatus', 'checked', 'lastTime']
 
 const copdScreeningList: ListConfig<VisitRow, VisitFilters> = {
-  ...common,
-  controls: common.controls.filter(({ field }) => ASKED.includes(field)),
-  load: (filters, window) =>
-    readVisits(recordKinds.copdScreening, filters, window, { formFields: ['totalScore'] }),
+  ...commonConfig,
+  controls: commonConfig.controls.filter(({ field }) => FILTER_FIELDS.includes(field)),
+  load: (filters, pagination) =>
+    readVisits(recordKinds.copdScreening, filters, pagination, { formFields: ['totalScore'] }),
   plainReset: true,
   columns: [
     { title: '姓名', cell: ResidentCell, card: 'left' },

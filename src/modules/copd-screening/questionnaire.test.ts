@@ -6,8 +6,8 @@ import {
   createScreeningQuestionnaire,
   getAgeAnswer,
   getBodyMassAnswer,
+  getTotalScore,
   needsExamination,
-  totalScore,
 } from './questionnaire'
 
 it.each([
@@ -16,37 +16,39 @@ it.each([
   [40, '0'],
   [69, '8'],
   [70, '11'],
-])('answers the question for the age of %s', (age, question1) => {
+])('answers the question on the age for "%s"', (age, question1) => {
   expect(getAgeAnswer(age)).toEqual({ question1 })
 })
 
 it.each([
   ['170', '49.1', { bmi: '17.0', question3: '7' }],
-  // 23.96: the rounded index decides.
+  // The exact index is 23.96, but the rounded one counts.
   [170, 69.25, { bmi: '24.0', question3: '1' }],
   ['160', '71.7', { bmi: '28.0', question3: '0' }],
   ['160', '', {}],
   ['0', '60', {}],
-])('answers the question for the body mass at %s cm and %s kg', (height, weight, expected) => {
+])('answers the question on the body mass index for %s cm and "%s" kg', (height, weight, expected) => {
   expect(getBodyMassAnswer({ height, weight })).toEqual(expected)
 })
 
 it.each([
-  ['what came of it', { bmi: '2.1', question3: '7' }, { bmi: '', question3: '' }],
-  ['not what was typed over it', { bmi: '22.9', question3: 4 }, {}],
-])('takes back with a weight %s', (_, record, expected) => {
+  ['the values calculated from it', { bmi: '2.1', question3: '7' }, { bmi: '', question3: '' }],
+  ['no values typed over them', { bmi: '22.9', question3: 4 }, {}],
+])('clears %s when the weight changes', (_, record, expected) => {
   expect(clearBodyMass(record, { height: '170', weight: '6' })).toEqual(expected)
 })
 
-it('sends residents on from 16 points, and knows what nobody has answered', () => {
-  const usual = createScreeningQuestionnaire({})
+it('recommends an examination from 16 points, and finds unanswered questions', () => {
+  const defaultQuestionnaire = createScreeningQuestionnaire({})
   const record = { question1: '11', question4: 5, question5: 0, question6: '', question8: 9 }
-  expect(totalScore(record)).toBe(16)
-  expect([15, 16].map((total) => needsExamination(usual, total))).toEqual([false, true])
-  expect(findUnansweredQuestions(usual.questions, record).map(({ number }) => number)).toEqual([2, 3, 6, 7])
+  expect(getTotalScore(record)).toBe(16)
+  expect([15, 16].map((total) => needsExamination(defaultQuestionnaire, total))).toEqual([false, true])
+  expect(findUnansweredQuestions(defaultQuestionnaire.questions, record).map(({ number }) => number)).toEqual(
+    [2, 3, 6, 7],
+  )
 })
 
-const sent = {
+const serverQuestionnaire = {
   questions: [1, 2, 3].map((id) => ({
     id,
     title: `问题${id}`,
@@ -55,15 +57,17 @@ const sent = {
 }
 
 it.each<[string, SetOptions, title: string, threshold: number | undefined]>([
-  ['by itself', { copdScreeningQuestionnaire: sent }, '问题1', undefined],
+  ['with a questionnaire', { copdScreeningQuestionnaire: serverQuestionnaire }, '问题1', undefined],
   [
-    'among its options',
-    { appOptionConfig: [{ key: 'copdScreeningQuestionnaire', value: sent }] } as unknown as SetOptions,
+    'with a questionnaire among the options',
+    {
+      appOptionConfig: [{ key: 'copdScreeningQuestionnaire', value: serverQuestionnaire }],
+    } as unknown as SetOptions,
     '问题1',
     undefined,
   ],
   ['without questions', { copdScreeningQuestionnaire: { pageTitle: '问卷' } }, '您的年龄？', 16],
-])('takes the questions that the server sends %s', (_, settings, title, threshold) => {
+])('creates a questionnaire from settings %s', (_, settings, title, threshold) => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const questionnaire = createScreeningQuestionnaire(settings)
   expect(questionnaire.questions[0]!.title).toBe(title)

@@ -1,4 +1,4 @@
-/** What is known of a resident before anybody asks: from the ID number and from the health archive. */
+/** Finds the values with which a new screening starts, in the resident's ID number and archive. */
 import { getAnalysisIdCard } from '@/common/id-card'
 import { isBlank, toText } from '@/common/values'
 import { getDoctorList } from '@/config/cache'
@@ -6,15 +6,15 @@ import type { FormRecord } from '@/forms/types'
 import { findArchive } from '@/records/archive'
 import { getAgeAnswer, getBodyMassAnswer } from './questionnaire'
 
-async function fromArchive(certNumId: string): Promise<FormRecord> {
+async function findArchiveValues(certNumId: string): Promise<FormRecord> {
   const row = await findArchive(certNumId)
   const { phoneNum, phone, mobileNumber, divisionId, createPer, ...archive } = row?.archive ?? {}
-  const measured = ['height', 'weight', 'bmi'].filter((key) => !isBlank(archive[key]))
+  const measuredKeys = ['height', 'weight', 'bmi'].filter((key) => !isBlank(archive[key]))
   const creator = getDoctorList().find(({ doctorNo }) => String(doctorNo) === createPer)
   return {
     mobileNumber: toText(phoneNum || phone || mobileNumber),
     divisionId: toText(row?.divisionId || divisionId),
-    ...Object.fromEntries(measured.map((key) => [key, toText(archive[key])])),
+    ...Object.fromEntries(measuredKeys.map((key) => [key, toText(archive[key])])),
     ...getBodyMassAnswer(archive),
     ...(!isBlank(createPer) && { registerUserId: createPer, registerUserName: creator?.name ?? createPer }),
   }
@@ -24,5 +24,5 @@ export const findResidentValues = async (certNumId: string): Promise<FormRecord>
   sexCode: getAnalysisIdCard(certNumId, 'sex'),
   birthday: getAnalysisIdCard(certNumId, 'birthDate'),
   ...getAgeAnswer(getAnalysisIdCard(certNumId, 'age')),
-  ...(await fromArchive(certNumId)),
+  ...(await findArchiveValues(certNumId)),
 })

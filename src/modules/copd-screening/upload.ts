@@ -17,7 +17,7 @@ const SCREENING_TEXTS = [
   'question7',
 ]
 
-/** A questionnaire for the server, which reads no more of it. An answer that scores nothing is an answer, too. */
+/** Returns only the keys that the server reads. It also needs answers with the score 0. */
 const mapCopdScreeningUploadData = (form: StoredRecord): StoredRecord => ({
   ...createEmptyTexts('data', 'failMsg', 'modStat', 'tenantId'),
   ...createZeros('createDept', 'createUser', 'isDeleted', 'updateUser'),
@@ -34,7 +34,7 @@ export const copdScreeningUpload: UploadKind = {
   list: 'data',
   toItem: (form, row) => mapCopdScreeningUploadData(withRowIdentity(form, row)),
   keyOf: byResident,
-  // A resident can have several.
+  // Results are matched by their order, because a resident can have several screenings.
   keepsOrder: true,
   ifUnanswered: 'send-again',
   takeOver: (server) => pickNonEmpty(server, ['id', 'versionNo', 'inputter', 'inputterId']),

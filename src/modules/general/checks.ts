@@ -4,7 +4,7 @@ import { pressureRules } from '@/forms/measured/blood-pressure'
 import type { Form } from '@/forms/types'
 import { COMMON_VISIT_RULES, omitHiddenFieldRules } from '@/visits/form/checks'
 
-const OWN: ValidationRules = {
+const GENERAL_VISIT_RULES: ValidationRules = {
   ...pressureRules(['systolicPressure', 'diastolicPressure']),
   heartRate: required('心率不能为空'),
   height: required('身高不能为空'),
@@ -19,15 +19,18 @@ const OWN: ValidationRules = {
   discomfortSymptoms: required('请选择近期不适症状'),
 }
 
-/** What the server doesn't take is not on the form, and so nothing is asked of it. */
+/**
+ * Also contains rules for fields that the server doesn't support yet. They have no effect, because the form hides these
+ * fields.
+ */
 export function getCommonVisitRules(form: Form): ValidationRules {
   const { smokingStatus, drinkingStatus } = form.record
-  const smokes = getDicVal(form.options('smokeStatus'), '吸烟') || '2'
-  const neverDrinks = getDicVal(form.options('drinkStatus'), '从不') || '1'
+  const smokerCode = getDicVal(form.options('smokeStatus'), '吸烟') || '2'
+  const nonDrinkerCode = getDicVal(form.options('drinkStatus'), '从不') || '1'
   return omitHiddenFieldRules(form, {
     ...COMMON_VISIT_RULES,
-    ...OWN,
-    dailySmokNum: String(smokingStatus) === smokes && required('日吸烟量不能为空'),
-    drinkDaily: String(drinkingStatus ?? neverDrinks) !== neverDrinks && required('日饮酒量不能为空'),
+    ...GENERAL_VISIT_RULES,
+    dailySmokNum: String(smokingStatus) === smokerCode && required('日吸烟量不能为空'),
+    drinkDaily: String(drinkingStatus ?? nonDrinkerCode) !== nonDrinkerCode && required('日饮酒量不能为空'),
   })
 }

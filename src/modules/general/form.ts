@@ -1,4 +1,4 @@
-/** The follow-up of a resident without a chronic disease, in the order of the paper form. */
+/** The form of general-population visits, in the order of the paper form. */
 import type { OptionListName } from '@/dictionary'
 import { getDictionaryEntries } from '@/dictionary/dict-data'
 import { getDicVal } from '@/forms/codes'
@@ -14,12 +14,15 @@ import { BACKEND_SUPPORT } from './server-fields'
 
 type VisitKey = keyof typeof blankGeneralVisit
 
-/** The choices of one dictionary; the shared list would have those of another one. */
-const dictionary =
-  (code: string, otherwise: OptionListName): OptionSource =>
+/**
+ * Creates an option source from one dictionary of the server, or from the shared list if there is no such dictionary.
+ * The shared lists may contain the options of another dictionary.
+ */
+const createDictionarySource =
+  (code: string, fallbackList: OptionListName): OptionSource =>
   (form) => {
     const entries = getDictionaryEntries(code)
-    if (!entries.length) return form.options(otherwise)
+    if (!entries.length) return form.options(fallbackList)
     return entries.map((entry) => ({
       ...entry,
       value: entry.value || entry.dictKey,
@@ -27,35 +30,38 @@ const dictionary =
     }))
   }
 
-/** Shown only when the server takes the field. */
-const taken = (field: keyof typeof BACKEND_SUPPORT): FormCondition<never> => ({ state: field })
+/** Met if the server supports the field. The form hides the others. */
+const getSupportCondition = (field: keyof typeof BACKEND_SUPPORT): FormCondition<never> => ({ state: field })
 
-/** Unseen, how and by whom the last visit was made would go up as true of this one. */
-const seenAs = (nature: ValueNature, field: keyof typeof BACKEND_SUPPORT): ValueNature =>
+/**
+ * Returns "own" for hidden fields, so that their values aren't copied into the next visit: the doctor couldn't correct
+ * them.
+ */
+const getNatureIfSupported = (nature: ValueNature, field: keyof typeof BACKEND_SUPPORT): ValueNature =>
   BACKEND_SUPPORT[field] ? nature : 'own'
 
-const OTHER = '其他'
-const NO_SYMPTOMS = '无症状'
+const OTHER_OPTION = '其他'
+const NO_SYMPTOMS_OPTION = '无症状'
 
-/** Its numbers mean other things than those that stand in for it. */
-const guidance = dictionary('health_guide', 'healthGuide')
+/** Shared by the field and the condition of its remark, because the code of "其他" depends on the list. */
+const healthGuidanceOptions = createDictionarySource('health_guide', 'healthGuide')
 
-const codeOf = (form: Form, text: string) => getDicVal(form.options('zzList'), text)
+const getSymptomCode = (form: Form, text: string) => getDicVal(form.options('zzList'), text)
 
-/** A stored visit may name symptoms and "none" together: the symptoms count. */
-export function removeNoneBesideSymptoms(form: Form): void {
+/** Deselects "无症状" if symptoms are selected as well. Stored visits may have both. */
+export function deselectNoSymptoms(form: Form): void {
   const { discomfortSymptoms } = form.record
-  const none = codeOf(form, NO_SYMPTOMS)
+  const noSymptomsCode = getSymptomCode(form, NO_SYMPTOMS_OPTION)
   const codes = toCodes(discomfortSymptoms)
-  if (codes.length < 2 || !codes.includes(none)) return
-  const symptoms = codes.filter((code) => code !== none)
+  if (codes.length < 2 || !codes.includes(noSymptomsCode)) return
+  const symptoms = codes.filter((code) => code !== noSymptomsCode)
   form.fill({ discomfortSymptoms: symptoms.join(',') })
-  if (!symptoms.includes(codeOf(form, OTHER))) form.fill({ symptomOther: '' })
+  if (!symptoms.includes(getSymptomCode(form, OTHER_OPTION))) form.fill({ symptomOther: '' })
 }
 
-const isLeaving: FormCondition<'visitEffect'> = {
+const discontinuedCondition: FormCondition<'visitEffect'> = {
   all: [
-    taken('visitEffect'),
+    getSupportCondition('visitEffect'),
     { not: { key: 'visitEffect', is: '' } },
     { not: { key: 'visitEffect', chosen: '继续随访', of: 'sfValueList' } },
   ],
@@ -80,9 +86,9 @@ export const generalForm: FormDefinition<VisitKey> = {
           kind: 'choice',
           label: '随访方式',
           key: 'followupMeth',
-          nature: seenAs('passing', 'followupMeth'),
+          nature: getNatureIfSupported('passing', 'followupMeth'),
           options: 'sfTypeList',
-          show: taken('followupMeth'),
+          show: getSupportCondition('followupMeth'),
           marked: true,
         },
         {
@@ -90,15 +96,23 @@ export const generalForm: FormDefinition<VisitKey> = {
           label: '转归',
           key: 'visitEffect',
           options: 'sfValueList',
-          show: taken('visitEffect'),
+          show: getSupportCondition('visitEffect'),
           marked: true,
         },
-        { kind: 'choice', label: '转归原因', key: 'noVisitReason', options: 'sfCauseList', show: isLeaving },
+        {
+          kind: 'choice',
+          label: '转归原因',
+          key: 'noVisitReason',
+          options: 'sfCauseList',
+          show: discontinuedCondition,
+        },
         {
           kind: 'text',
           label: '其他转归原因',
           key: 'noVisitReasonOther',
-          show: { all: [isLeaving, { key: 'noVisitReason', chosen: OTHER, of: 'sfCauseList' }] },
+          show: {
+            all: [discontinuedCondition, { key: 'noVisitReason', chosen: OTHER_OPTION, of: 'sfCauseList' }],
+          },
         },
       ],
     },
@@ -141,7 +155,12 @@ export const generalForm: FormDefinition<VisitKey> = {
           kind: 'number',
           label: '日吸烟量(支)',
           key: 'dailySmokNum',
-          show: { all: [taken('dailySmokNum'), { key: 'smokingStatus', chosen: '吸烟', of: 'smokeStatus' }] },
+          show: {
+            all: [
+              getSupportCondition('dailySmokNum'),
+              { key: 'smokingStatus', chosen: '吸烟', of: 'smokeStatus' },
+            ],
+          },
         },
         {
           kind: 'choice',
@@ -155,21 +174,24 @@ export const generalForm: FormDefinition<VisitKey> = {
           label: '日饮酒量(两)',
           key: 'drinkDaily',
           show: {
-            all: [taken('drinkDaily'), { not: { key: 'drinkingStatus', chosen: '从不', of: 'drinkStatus' } }],
+            all: [
+              getSupportCondition('drinkDaily'),
+              { not: { key: 'drinkingStatus', chosen: '从不', of: 'drinkStatus' } },
+            ],
           },
         },
         {
           kind: 'choice',
           label: '运动频率',
           key: 'exerciseFrequency',
-          options: dictionary('phy_exer_frq', 'exerciseRate'),
+          options: createDictionarySource('phy_exer_frq', 'exerciseRate'),
           marked: true,
         },
         {
           kind: 'choice',
           label: '饮食情况',
           key: 'dietStatus',
-          options: dictionary('eating_habits', 'eatUsual'),
+          options: createDictionarySource('eating_habits', 'eatUsual'),
           marked: true,
         },
         { kind: 'choice', label: '睡眠情况', key: 'sleepStatus', options: 'xinliStatusList', marked: true },
@@ -177,16 +199,16 @@ export const generalForm: FormDefinition<VisitKey> = {
           kind: 'choice',
           label: '心理调整',
           key: 'mentalState',
-          options: dictionary('psych_adjst', 'xinliStatusList'),
-          show: taken('mentalState'),
+          options: createDictionarySource('psych_adjst', 'xinliStatusList'),
+          show: getSupportCondition('mentalState'),
           marked: true,
         },
         {
           kind: 'choice',
           label: '遵医行为',
           key: 'obeyDoctor',
-          options: dictionary('compli_beh', 'xinliStatusList'),
-          show: taken('obeyDoctor'),
+          options: createDictionarySource('compli_beh', 'xinliStatusList'),
+          show: getSupportCondition('obeyDoctor'),
           marked: true,
         },
       ],
@@ -200,7 +222,7 @@ export const generalForm: FormDefinition<VisitKey> = {
           label: '近期不适症状',
           key: 'discomfortSymptoms',
           options: 'zzList',
-          exclusive: { text: NO_SYMPTOMS, how: 'swap' },
+          exclusive: { text: NO_SYMPTOMS_OPTION, how: 'swap' },
           marked: true,
           wide: true,
         },
@@ -209,14 +231,14 @@ export const generalForm: FormDefinition<VisitKey> = {
           label: '其他症状',
           key: 'symptomOther',
           placeholder: '其他症状',
-          show: { key: 'discomfortSymptoms', chosen: OTHER, of: 'zzList' },
+          show: { key: 'discomfortSymptoms', chosen: OTHER_OPTION, of: 'zzList' },
           wide: true,
         },
         {
           kind: 'choices',
           label: '健康指导',
           key: 'healthGuidance',
-          options: guidance,
+          options: healthGuidanceOptions,
           wide: true,
         },
         {
@@ -224,7 +246,7 @@ export const generalForm: FormDefinition<VisitKey> = {
           label: '其他指导',
           key: 'healthGuidanceOther',
           placeholder: '其他指导',
-          show: { key: 'healthGuidance', chosen: OTHER, of: guidance },
+          show: { key: 'healthGuidance', chosen: OTHER_OPTION, of: healthGuidanceOptions },
           wide: true,
         },
       ],
@@ -234,22 +256,22 @@ export const generalForm: FormDefinition<VisitKey> = {
       fields: [
         {
           ...doctorField,
-          nature: seenAs('lasting', 'flupDoc'),
-          show: taken('flupDoc'),
+          nature: getNatureIfSupported('lasting', 'flupDoc'),
+          show: getSupportCondition('flupDoc'),
         },
         {
           kind: 'date',
           label: '下次随访日期',
           key: 'nextFlupDate',
           nature: 'own',
-          show: { any: [{ not: taken('visitEffect') }, inCareCondition] },
+          show: { any: [{ not: getSupportCondition('visitEffect') }, inCareCondition] },
           action: { label: '追加随访', run: planAdditionalVisit },
         },
         {
           kind: 'photo',
           label: '拍照',
           key: 'photo',
-          show: { all: [taken('followPhoto'), { setting: 'followPhoto' }] },
+          show: { all: [getSupportCondition('followPhoto'), { setting: 'followPhoto' }] },
         },
         {
           kind: 'signature',

@@ -17,7 +17,7 @@ export const generalImport: ImportMapping = {
   dailySmoke: 'dailySmokNum',
   drinkStatus: 'drinkingStatus',
   dailyDrink: 'drinkDaily',
-  // Chosen from a list here. Other kinds hold a number, which has no place in that list.
+  // Other kinds of visits store a number here, which isn't among the options of this list.
   exerciseFreq: mapCodedValue('exerciseFrequency', 'exerciseRate'),
   symptoms: mapCodedValue('discomfortSymptoms', 'zzList'),
   symptomsOther: 'symptomOther',

@@ -1,4 +1,4 @@
-/** What sets the follow-up of a resident without a chronic disease apart, for the page that records visits of all kinds. */
+/** Defines general-population visits for the page that all kinds of visits share. */
 
 import type { VisitKind } from '@/visits/kind'
 import { getCommonVisitRules } from './checks'
@@ -7,13 +7,15 @@ import { blankGeneralVisit, generalCompletenessKeys } from './record'
 import { BACKEND_SUPPORT } from './server-fields'
 import { showValidationFailures } from './tell-failures'
 
-const untaken = Object.entries(BACKEND_SUPPORT).flatMap(([field, isTaken]) => (isTaken ? [] : field))
+const unsupportedFields = Object.entries(BACKEND_SUPPORT).flatMap(([field, isSupported]) =>
+  isSupported ? [] : field,
+)
 
 export const generalVisit: VisitKind = {
   name: 'general',
   blank: blankGeneralVisit,
   completeness: generalCompletenessKeys.filter(
-    (key) => !untaken.includes(key === 'flupDocId' ? 'flupDoc' : key),
+    (key) => !unsupportedFields.includes(key === 'flupDocId' ? 'flupDoc' : key),
   ),
   form: generalForm,
   state: BACKEND_SUPPORT,

@@ -1,4 +1,4 @@
-/** What the list of general-population visits shows of each, and what goes with one that is deleted. */
+/** Reads and deletes the rows of the general-population list. */
 import { toText } from '@/common/values'
 import { withLoadingMask } from '@/common/waiting'
 import { sqlModel } from '@/database/connection'
@@ -12,56 +12,61 @@ import { readVisits, type VisitRow } from '@/visits/list/read-visits'
 
 const { table } = recordKinds.general
 
-const sameResident = buildResidentCondition(`${table}.certNumId`, 'profile.certNumId')
+const sameResidentCondition = buildResidentCondition(`${table}.certNumId`, 'profile.certNumId')
 
-/** A deleted archive counts, too: the server still has it. */
-const COLUMNS = [
+/** Also finds deleted archives, because the server still has them. */
+const EXTRA_COLUMNS = [
   'flupClass',
   'followupType',
-  `EXISTS (SELECT 1 FROM profile WHERE ${sameResident}) AS hasProfile`,
-  `(SELECT profile.residentName FROM profile WHERE ${sameResident} AND profile.residentName <> ''
+  `EXISTS (SELECT 1 FROM profile WHERE ${sameResidentCondition}) AS hasProfile`,
+  `(SELECT profile.residentName FROM profile WHERE ${sameResidentCondition} AND profile.residentName <> ''
     ORDER BY profile.residentName = ${table}.residentName DESC, profile.lastTime DESC LIMIT 1) AS archiveName`,
 ]
 
-interface More {
+interface ExtraColumns {
   flupClass: string | null
   followupType: string | null
   hasProfile: 0 | 1
   archiveName: string | null
 }
 
-export type GeneralRow = VisitRow & More
+export type GeneralRow = VisitRow & ExtraColumns
 
-/** The list has no grid. */
-const { divisionId, ...filters } = defaultVisitFilters
-export const defaultGeneralFilters = filters
+/** This list has no filter for the grid. */
+const { divisionId, ...generalFilters } = defaultVisitFilters
+export const defaultGeneralFilters = generalFilters
 
-/** What the form says goes before the columns, and the archive knows the resident's name best. */
+/** Prefers the name in the archive, and otherwise the values of the form to those of the columns. */
 export async function readGeneralVisits(
-  asked: typeof filters,
+  filters: typeof generalFilters,
   page: Pagination,
 ): Promise<PagedRows<GeneralRow>> {
-  const { rows, ...counts } = await readVisits<More>(recordKinds.general, { divisionId, ...asked }, page, {
-    columns: COLUMNS,
-    formFields: ['residentName', 'flupClass', 'followupType'],
-  })
-  const named = rows.map((row) => ({
+  const { rows, ...counts } = await readVisits<ExtraColumns>(
+    recordKinds.general,
+    { divisionId, ...filters },
+    page,
+    {
+      columns: EXTRA_COLUMNS,
+      formFields: ['residentName', 'flupClass', 'followupType'],
+    },
+  )
+  const displayedRows = rows.map((row) => ({
     ...row,
     residentName: row.archiveName || toText(row.form.residentName) || row.residentName,
     flupClass: toText(row.form.flupClass) || row.flupClass,
     followupType: toText(row.form.followupType) || row.followupType,
   }))
-  return { rows: named, ...counts }
+  return { rows: displayedRows, ...counts }
 }
 
-/** Takes the resident's other visits along. Without an ID number nobody's are looked for. */
+/** Deletes all general-population visits of the resident. Without an ID number, deletes only this visit. */
 export async function deleteVisits(row: GeneralRow): Promise<void> {
   const { certNumId } = row
   const condition = `${buildResidentCondition()} AND ${notDeletedCondition()}`
-  const find = () => sqlModel<{ id: number }>(`SELECT id FROM ${table} WHERE ${condition}`, [certNumId])
-  const visits = certNumId ? await withLoadingMask('加载中...', find) : []
+  const findVisits = () => sqlModel<{ id: number }>(`SELECT id FROM ${table} WHERE ${condition}`, [certNumId])
+  const visits = certNumId ? await withLoadingMask('加载中...', findVisits) : []
   const question = getDeletionQuestion(row, '的一般人群随访记录')
-  const more = visits.length > 1 ? `\n该居民的 ${visits.length} 条随访将一并删除` : ''
+  const countNote = visits.length > 1 ? `\n该居民的 ${visits.length} 条随访将一并删除` : ''
   const ids = visits.length ? visits.map(({ id }) => id) : [row.id]
-  await confirmAndDeleteRecords({ table, row, question: question + more, ids })
+  await confirmAndDeleteRecords({ table, row, question: question + countNote, ids })
 }

@@ -5,10 +5,10 @@ import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { defaultGeneralFilters, deleteVisits, readGeneralVisits } from './list-rows'
 
-const known = '11010519491231002X'
-const visits = [
-  { id: 1, certNumId: known, followupDate: 1, data: '{"residentName":"张山","flupClass":"满意"}' },
-  { id: 2, certNumId: known, followupDate: 2, data: '{"residentName":"张山","followupType":"常规随访"}' },
+const ID_NUMBER = '11010519491231002X'
+const VISITS = [
+  { id: 1, certNumId: ID_NUMBER, followupDate: 1, data: '{"residentName":"张山","flupClass":"满意"}' },
+  { id: 2, certNumId: ID_NUMBER, followupDate: 2, data: '{"residentName":"张山","followupType":"常规随访"}' },
   { id: 3, certNumId: '330106195203081234', followupDate: 3, data: '{"residentName":"王五"}' },
   { id: 4, certNumId: '', followupDate: 4, data: '{"residentName":"赵六"}' },
   { id: 5, certNumId: '', followupDate: 5, data: '{"residentName":"钱七"}' },
@@ -17,18 +17,18 @@ const visits = [
 beforeEach(async () => {
   installTestPlatform()
   await prepareDatabase()
-  await addModel('profile', { residentName: '张三', certNumId: known.toLowerCase(), is_deleted: 1 })
+  await addModel('profile', { residentName: '张三', certNumId: ID_NUMBER.toLowerCase(), is_deleted: 1 })
   await addModel('profile', { residentName: '无名', certNumId: '' })
   await addModel(
     'commonFollowUp',
-    visits.map((visit) => ({ ...visit, lastTime: -visit.id })),
+    VISITS.map((visit) => ({ ...visit, lastTime: -visit.id })),
   )
 })
 
-const load = () => readGeneralVisits(defaultGeneralFilters, { number: 1, size: 20 })
+const loadList = () => readGeneralVisits(defaultGeneralFilters, { number: 1, size: 20 })
 
-it('shows the name that the archive knows, and who has no archive', async () => {
-  const { rows } = await load()
+it('shows the names from the archives, and which residents have no archive', async () => {
+  const { rows } = await loadList()
   expect(rows).toMatchObject([
     { id: 2, residentName: '张三', hasProfile: 1, followupType: '常规随访' },
     { id: 3, residentName: '王五', hasProfile: 0 },
@@ -38,19 +38,19 @@ it('shows the name that the archive knows, and who has no archive', async () => 
 })
 
 it.each([
-  ['a resident’s visits together', 2, '该居民的 2 条随访将一并删除', [3, 4, 5]],
-  ['one visit of nobody in particular', 4, '', [1, 2, 3, 5]],
-])('deletes %s', async (_, id, told, left) => {
+  ['all visits of a resident', 2, '该居民的 2 条随访将一并删除', [3, 4, 5]],
+  ['a single visit without an ID number', 4, '', [1, 2, 3, 5]],
+])('deletes %s', async (_, id, expectedNote, remainingIds) => {
   let question = ''
   platform.feedback.ask = async ({ content = '' }) => {
     question = content
     return true
   }
-  const { rows } = await load()
+  const { rows } = await loadList()
   await deleteVisits(rows.find((row) => row.id === id)!)
-  expect(question.split('\n')[1] ?? '').toBe(told)
-  const alive = await sqlModel<{ id: number }>(
+  expect(question.split('\n')[1] ?? '').toBe(expectedNote)
+  const remainingRows = await sqlModel<{ id: number }>(
     'SELECT id FROM commonFollowUp WHERE is_deleted IS NOT 1 ORDER BY id',
   )
-  expect(alive.map((row) => row.id)).toEqual(left)
+  expect(remainingRows.map((row) => row.id)).toEqual(remainingIds)
 })

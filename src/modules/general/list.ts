@@ -1,6 +1,6 @@
 /**
- * The list of general-population visits. Their residents may be unknown here: the server takes no visit of somebody
- * without an archive, so the list says who has none.
+ * The list of general-population visits. The server refuses visits of residents without an archive, so the list marks
+ * them and doesn't let the doctor select them.
  */
 import { createListPage } from '@/lists/list-page'
 import type { ListConfig } from '@/lists/types'
@@ -10,7 +10,7 @@ import { defaultGeneralFilters, deleteVisits, type GeneralRow, readGeneralVisits
 import ResidentCell from './ResidentCell.vue'
 import VisitClassCell from './VisitClassCell.vue'
 
-const common = createVisitListConfig({
+const commonConfig = createVisitListConfig({
   name: 'general',
   uploads: 'all',
   filterStorageKey: 'common_follow_filters',
@@ -18,15 +18,15 @@ const common = createVisitListConfig({
 })
 
 const generalList: ListConfig<GeneralRow, typeof defaultGeneralFilters> = {
-  ...common,
+  ...commonConfig,
   filters: defaultGeneralFilters,
   load: readGeneralVisits,
   emptiesOnFailure: true,
-  columns: common.columns.map((column) => {
+  columns: commonConfig.columns.map((column) => {
     if (column.title === '姓名') return { ...column, cell: ResidentCell }
     return column.title === '疾病分类' ? { ...column, title: '随访分类', cell: VisitClassCell } : column
   }),
-  actions: { ...common.actions, handleDel: deleteVisits },
+  actions: { ...commonConfig.actions, handleDel: deleteVisits },
   ticks: {
     accepts: ({ hasProfile }) => hasProfile === 1,
     refusal: (count) => `存在 ${count} 条无档案的随访记录，不能上传，请先同步个人档案（在登录页）`,

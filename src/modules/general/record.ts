@@ -1,7 +1,6 @@
-/** The follow-up of a resident without a chronic disease, as it is stored. */
+/** The keys of a stored general-population visit. */
 import { createEmptyTexts } from '@/records/blank'
 
-/** What makes a visit complete. */
 export const generalCompletenessKeys = [
   'residentName',
   'certNumId',
@@ -25,7 +24,6 @@ export const generalCompletenessKeys = [
   'flupDocId',
 ]
 
-/** A blank visit. */
 export const blankGeneralVisit = {
   ...createEmptyTexts('residentName', 'certNumId', 'compeleteRate', 'followupDate', 'followupMeth'),
   ...createEmptyTexts('visitEffect', 'noVisitReason', 'noVisitReasonOther'),

@@ -1,7 +1,4 @@
-/**
- * Fields that the server doesn't take yet. What is false is not on the form, so nothing is asked of it, and a visit is
- * complete without it.
- */
+/** Whether the server supports these fields. The others are hidden, and don't count towards a visit's completeness. */
 export const BACKEND_SUPPORT = {
   followupMeth: false,
   visitEffect: false,

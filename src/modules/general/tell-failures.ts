@@ -4,7 +4,7 @@ import { getFailureMessages, type ValidationFailure } from '@/forms/checks'
 import type { Form } from '@/forms/types'
 import { platform } from '@/platform'
 
-/** Short names, so that many of them fit into one message. */
+/** Shorter than the form's labels, so that several fit into a toast. */
 const fieldLabels: Record<string, string> = {
   residentName: '姓名',
   certNumId: '身份证号',
@@ -30,23 +30,23 @@ const fieldLabels: Record<string, string> = {
   discomfortSymptoms: '近期不适症状',
 }
 
-const MOST_IN_A_TOAST = 3
+const TOAST_LABEL_LIMIT = 3
 
-async function tellUntilRead(title: string, lines: readonly string[]): Promise<void> {
+async function showUntilConfirmed(title: string, lines: readonly string[]): Promise<void> {
   await platform.feedback.ask({ title, content: lines.join('\n'), confirm: '知道了', cancel: false })
 }
 
-/** What is missing comes first; what is wrong with the rest is told once the form is filled. */
+/** Shows only the empty fields first. Other failures follow once these are filled in. */
 export async function showValidationFailures(
   form: Form,
   failures: readonly ValidationFailure[],
 ): Promise<void> {
-  const missing = failures
+  const missingLabels = failures
     .filter(({ key }) => isEmptyFor.locator(form.record[key]))
     .map(({ key }) => fieldLabels[key] ?? key)
-  if (missing.length > MOST_IN_A_TOAST) return tellUntilRead('以下必填项不能为空', missing)
-  if (missing.length) return $toast(`请完善必填项：${missing.join('、')}`)
+  if (missingLabels.length > TOAST_LABEL_LIMIT) return showUntilConfirmed('以下必填项不能为空', missingLabels)
+  if (missingLabels.length) return $toast(`请完善必填项：${missingLabels.join('、')}`)
   const messages = getFailureMessages(failures)
-  if (messages.length > 1) return tellUntilRead('表单校验不通过', messages)
+  if (messages.length > 1) return showUntilConfirmed('表单校验不通过', messages)
   $toast(messages.join())
 }

@@ -5,10 +5,10 @@ import { byResidentAndDay, copyServerFields } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 import { generalCompletenessKeys } from './record'
 
-/** The server takes the days of general visits without a time. */
+/** Sends the dates without a time of day, as the server expects them. */
 function mapCommonFollowUpDTO(visit: StoredRecord): StoredRecord {
-  const day = (value: unknown) => parseDay(value) || value
-  return { ...visit, followupDate: day(visit.followupDate), nextFlupDate: day(visit.nextFlupDate) }
+  const toDay = (value: unknown) => parseDay(value) || value
+  return { ...visit, followupDate: toDay(visit.followupDate), nextFlupDate: toDay(visit.nextFlupDate) }
 }
 
 export const generalUpload: UploadKind = {
