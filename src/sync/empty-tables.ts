@@ -1,4 +1,4 @@
-/** The way out when the records on a device are past repair: empty tables, to be filled by a synchronisation. */
+/** Empties the tables if their records can't be repaired. The next synchronisation fills them again. */
 import { $toast } from '@/common/toast'
 import { type BusinessTable, businessTables } from '@/database/business-tables'
 import { waitForSqliteReady } from '@/database/ready'
@@ -9,13 +9,13 @@ import { platform } from '@/platform'
 
 const { profile, familyFile, followUp, commonFollowUp } = businessTables
 
-const tables: readonly BusinessTable[] = [profile, familyFile, followUp, commonFollowUp]
+const TABLES_TO_REBUILD: readonly BusinessTable[] = [profile, familyFile, followUp, commonFollowUp]
 
-/** "个人档案 3 条", nothing when all were sent. */
+/** Returns a text such as "个人档案 3 条", or an empty one if all records were sent. */
 export async function describeUnsent(name: string, count: () => number | Promise<number>): Promise<string> {
   try {
-    const unsent = await count()
-    return unsent ? `${name} ${unsent} 条` : ''
+    const unsentCount = await count()
+    return unsentCount ? `${name} ${unsentCount} 条` : ''
   } catch (error) {
     console.warn(`读取${name}失败`, error)
     return `${name}（无法读取）`
@@ -27,18 +27,18 @@ export const describeUnsentRows = (entries: readonly BusinessTable[]): Promise<s
     describeUnsent(entry.label, () => countRows(entry.table, buildUnsentCondition(entry))),
   )
 
-/** Says what would be lost for good; everything else comes back with the next synchronisation. */
+/** Tells the doctor which records would be lost, because they weren't sent. All others can be downloaded again. */
 export async function describeLoss(unsent: readonly Promise<string>[]): Promise<string> {
-  const lost = (await Promise.all(unsent)).filter(Boolean).join('，')
-  return lost
-    ? `以下记录有内容没有上传，删除后无法恢复：\n${lost}`
+  const unsentRecords = (await Promise.all(unsent)).filter(Boolean).join('，')
+  return unsentRecords
+    ? `以下记录有内容没有上传，删除后无法恢复：\n${unsentRecords}`
     : '本机记录都已上传，从原来的服务器重新同步即可恢复。'
 }
 
 export async function dropAllModel(): Promise<void> {
-  // A database that didn't open is no reason to stop here.
+  // Continues even if the database couldn't be prepared.
   await waitForSqliteReady().catch(() => {})
-  const loss = await describeLoss(describeUnsentRows(tables))
+  const loss = await describeLoss(describeUnsentRows(TABLES_TO_REBUILD))
   const confirmed = await platform.feedback.ask({
     title: '操作',
     content: `删除表，重新建表\n\n${loss}`,
@@ -46,7 +46,7 @@ export async function dropAllModel(): Promise<void> {
     destroys: true,
   })
   if (!confirmed) return
-  for (const { table, label } of tables) {
+  for (const { table, label } of TABLES_TO_REBUILD) {
     try {
       await rebuildTable(table)
     } catch (error) {

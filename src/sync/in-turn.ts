@@ -1,18 +1,18 @@
 /**
- * Uploads and synchronisations run one after the other, also when the doctor has left the page that started them. A
- * record could be sent a second time before the server has said what it calls it, and a page that was fetched before an
- * upload would bring back what was corrected.
+ * Runs uploads and synchronisations one after the other, even if the doctor has left the page that started them. In
+ * parallel, a record could be sent twice before its server identifier is stored, and a page downloaded before an upload
+ * could undo what it has corrected.
  */
-let latest: Promise<unknown> = Promise.resolve()
-let underWay = 0
+let lastTask: Promise<unknown> = Promise.resolve()
+let taskCount = 0
 
-export const isTaskRunning = (): boolean => underWay > 0
+export const isTaskRunning = (): boolean => taskCount > 0
 
 export function runExclusive<Result>(work: () => Promise<Result>): Promise<Result> {
-  underWay++
-  const done = latest.then(work).finally(() => {
-    underWay--
+  taskCount++
+  const task = lastTask.then(work).finally(() => {
+    taskCount--
   })
-  latest = done.catch(() => {})
-  return done
+  lastTask = task.catch(() => {})
+  return task
 }

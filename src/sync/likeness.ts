@@ -1,25 +1,25 @@
-/** Whether a record that the server shows is one that was sent. */
+/** Compares a record that was sent with one from the server. */
 import { parseDay } from '@/common/dates'
 import { isBlank } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
 import { isSameValue } from '@/records/versions'
 
-/** A day may come back with a time. */
-const agree = (sent: unknown, found: unknown) =>
-  isSameValue(sent, found) || (/^\d{4}-\d\d-\d\d/.test(String(sent)) && parseDay(sent) === parseDay(found))
+/** Ignores the time that a server may add to a day. */
+const isSameFieldValue = (sent: unknown, serverValue: unknown) =>
+  isSameValue(sent, serverValue) ||
+  (/^\d{4}-\d\d-\d\d/.test(String(sent)) && parseDay(sent) === parseDay(serverValue))
 
-/** What a form keeps as a list may come back in another shape, and tells nothing. */
+/** Lists and objects aren't compared, because servers return them in another form. */
 const isComparable = (value: unknown) => !isBlank(value) && typeof value !== 'object'
 
-/** For each field that both have, whether it is the same. */
-const compare = (sent: StoredRecord, found: StoredRecord): boolean[] =>
+/** Returns for each field that both records have whether it is equal. */
+const compareFields = (sent: StoredRecord, serverRecord: StoredRecord): boolean[] =>
   Object.entries(sent)
-    .filter(([field, value]) => isComparable(value) && isComparable(found[field]))
-    .map(([field, value]) => agree(value, found[field]))
+    .filter(([field, value]) => isComparable(value) && isComparable(serverRecord[field]))
+    .map(([field, value]) => isSameFieldValue(value, serverRecord[field]))
 
-export const matchesSentRecord = (sent: StoredRecord, found: StoredRecord): boolean =>
-  compare(sent, found).every(Boolean)
+export const matchesSentRecord = (sent: StoredRecord, serverRecord: StoredRecord): boolean =>
+  compareFields(sent, serverRecord).every(Boolean)
 
-/** In how many fields they agree. */
-export const countMatchingFields = (sent: StoredRecord, found: StoredRecord): number =>
-  compare(sent, found).filter(Boolean).length
+export const countMatchingFields = (sent: StoredRecord, serverRecord: StoredRecord): number =>
+  compareFields(sent, serverRecord).filter(Boolean).length

@@ -1,24 +1,24 @@
-/** How far the synchronisation is, for whoever shows it. It goes on whether or not anyone looks. */
+/** Progress of the synchronisation, which continues after its page was closed. */
 import { reactive } from 'vue'
 
 export interface SyncStep {
   title: string
   state: 'waiting' | 'running' | 'done' | 'failed'
-  /** What came of it, in the doctor's words. */
+  /** The result, in words for the doctor. */
   text: string
-  /** What the doctor should know although it is done. */
+  /** A hint for the doctor, although the step has succeeded. */
   note?: string
 }
 
-/** One kind of records. */
+/** Progress of one kind of records. */
 export interface KindProgress extends SyncStep {
-  /** The highest page that brought records, and how many pages there are when the server tells. */
+  /** The last page with records so far. `pages` is the total number, if the server sends it. */
   current: number
   pages?: number
   downloaded: number
   saved: number
   saveFail: number
-  /** Why the last page that wasn't saved wasn't. */
+  /** Why records weren't saved, if any. */
   failMsg: string
 }
 
@@ -35,10 +35,10 @@ export const createKindProgress = (title: string): KindProgress => ({
 
 interface SyncProgress {
   running: boolean
-  /** The latest run's, also after it has ended. */
+  /** Steps of the latest synchronisation, kept after its end. */
   reference: SyncStep[]
   records: KindProgress[]
-  /** The records' progress covers the page while they are being downloaded. */
+  /** Whether the progress of the records covers the page. */
   coversPage: boolean
 }
 
@@ -49,7 +49,7 @@ export const syncProgress = reactive<SyncProgress>({
   coversPage: false,
 })
 
-/** By this the server has accepted the account of the latest run, whatever comes of the rest. */
+/** Whether the latest synchronisation has received any data. Then the server has accepted the account. */
 export const hasReceivedAnything = (): boolean =>
   [...syncProgress.reference, ...syncProgress.records].some(({ state }) => state === 'done') ||
   syncProgress.records.some(({ downloaded }) => downloaded > 0)

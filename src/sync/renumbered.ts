@@ -1,6 +1,6 @@
 /**
- * Records that were uploaded already wait again once their resident has got another ID number. Nothing else of them is
- * new, and a colleague may have corrected what they say.
+ * Records have to be uploaded again when their resident gets another ID number. Marks them as doubtful: nothing else in
+ * them has changed, but a colleague may have edited them on the server.
  */
 import { IN_LIST } from '@/database/batches'
 import type { Tx } from '@/database/operations'
@@ -14,7 +14,7 @@ export async function markRecordsAsRenumbered(tx: Tx, certNumId: unknown): Promi
   for (const { entry, covers } of downloadKinds) {
     const { table } = entry
     if (table === 'profile') continue
-    // Whoever mistyped it and has put it right since has changed nothing.
+    // If the former ID number was restored, nothing has changed, and the records count as uploaded.
     await tx.execSql(
       `UPDATE ${table} SET uploadStatus = '已上传', serverData = NULL, reason = ''
        WHERE ${buildAboutResidentCondition(entry)} AND uploadStatus = '未上传' AND data = serverData

@@ -1,4 +1,4 @@
-/** What the doctor chooses before a synchronisation. It is remembered for the next one, without the password. */
+/** The synchronisation form. Its values are stored for the next time, except for the password. */
 
 import { getPasswordDigest } from '@/api/credentials'
 import { NO_ADDRESS, type ServerLogin } from '@/api/server'
@@ -6,13 +6,13 @@ import { getStorageSyncFormat } from '@/common/storage'
 import { isRecord } from '@/common/values'
 import { platform } from '@/platform'
 
-/** The kind of data that isn't about residents. */
+/** The option for data that isn't about residents, such as users and dictionaries. */
 export const REFERENCE_DATA_CODE = '1'
 
 export interface SyncForm extends ServerLogin {
-  /** Codes of the kinds of data. */
+  /** Codes of the selected options. */
   dataType: string[]
-  /** The screen stays on. */
+  /** Whether the screen stays on. */
   keepConstant: boolean
 }
 
@@ -31,6 +31,6 @@ export function readSyncForm(): SyncForm {
 }
 
 export function saveSyncForm(form: SyncForm): void {
-  const { password, ...kept } = form
-  platform.storage.set('syncInfo', { ...kept, passwordMd5: getPasswordDigest(form) })
+  const { password, ...storedForm } = form
+  platform.storage.set('syncInfo', { ...storedForm, passwordMd5: getPasswordDigest(form) })
 }

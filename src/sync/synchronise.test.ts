@@ -17,32 +17,32 @@ import { readSyncForm, type SyncForm } from './sync-form'
 import { synchronise } from './synchronise'
 import { readUnansweredRowIds, saveUploadAttempts } from './unanswered'
 
-const FOLLOW_UPS = 'app/down/sys/followUpData'
+const FOLLOW_UP_PATH = 'app/down/sys/followUpData'
 
 vi.setConfig({ testTimeout: 60_000 })
 
-/** Another address of the same server. */
-const OFFICE = 'http://office.example'
+/** Another address of the sample server. */
+const OFFICE_ADDRESS = 'http://office.example'
 
 const sample = useSampleServer()
 let device: ReturnType<typeof installTestPlatform>
-/** Requests, whose own time limit must not pass with the pauses. */
-let underWay = 0
+/** While requests are open, the fake clock stands still, so that they don't time out. */
+let openRequestCount = 0
 
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(console, 'error').mockReturnValue()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
-  device = installTestPlatform(async ({ url: asked, method, body }) => {
-    const url = asked.replace(OFFICE, sample.url)
-    // A connection that is kept may be closed by the server just when it is used again.
+  device = installTestPlatform(async ({ url: requestUrl, method, body }) => {
+    const url = requestUrl.replace(OFFICE_ADDRESS, sample.url)
+    // Avoids reusing a connection that the server may just be closing.
     const headers = { connection: 'close' }
-    underWay++
+    openRequestCount++
     const reply = await fetch(url, { method, headers, body: JSON.stringify(body) })
       .catch((error) => {
         throw new Error(`request:fail ${error}`)
       })
-      .finally(() => underWay--)
+      .finally(() => openRequestCount--)
     return { status: reply.status, data: parseExactJson(await reply.text()) }
   })
   invalidateBigDataCache()
@@ -54,192 +54,198 @@ beforeEach(async () => {
   }
 })
 
-/** Runs to the end without waiting for the pauses between attempts. */
-async function run(changes: Partial<SyncForm> = {}): Promise<void> {
+/** Runs a synchronisation to its end, and skips the pauses between attempts. */
+async function runSync(changes: Partial<SyncForm> = {}): Promise<void> {
   const { account, password, url } = sample
-  const all = ['1', '2', '3', '4', '5', '6']
-  let ended = false
-  synchronise({ ...readSyncForm(), account, password, posturl: url, dataType: all, ...changes }).finally(
-    () => {
-      ended = true
-    },
-  )
-  while (!ended) {
-    await vi.advanceTimersByTimeAsync(underWay ? 0 : 200)
+  const allDataTypes = ['1', '2', '3', '4', '5', '6']
+  let hasEnded = false
+  synchronise({
+    ...readSyncForm(),
+    account,
+    password,
+    posturl: url,
+    dataType: allDataTypes,
+    ...changes,
+  }).finally(() => {
+    hasEnded = true
+  })
+  while (!hasEnded) {
+    await vi.advanceTimersByTimeAsync(openRequestCount ? 0 : 200)
     await new Promise(setImmediate)
   }
 }
 
-const count = async (table: string) => {
+const countRows = async (table: string) => {
   const [row] = await sqlModel<{ rows: number }>(`SELECT count(*) AS rows FROM ${table}`)
   return row?.rows
 }
 const tables = ['profile', 'followUp', 'commonFollowUp', 'familyFile', 'personSign']
-/** Whether a row remembers what its record was like is no one's concern. */
-const dump = (of = tables) =>
+/** Returns all rows of these tables, without their digests. */
+const readTables = (of = tables) =>
   Promise.all(
     of.map(async (table) => {
       const rows = await sqlModel(`SELECT * FROM ${table} ORDER BY id`)
       return rows.map(({ digest, ...row }) => row)
     }),
   )
-const outcomes = () =>
+const getStepTexts = () =>
   Object.fromEntries(
     [...syncProgress.reference, ...syncProgress.records].map(({ title, text }) => [title, text]),
   )
-const pagesAsked = () =>
+const takeRequestedPages = () =>
   device.requests.splice(0).flatMap(({ url, body }) => {
     const { current } = body as { current?: number }
-    return url.includes(FOLLOW_UPS) ? [current] : []
+    return url.includes(FOLLOW_UP_PATH) ? [current] : []
   })
 
-it('brings everything onto the device, and changes nothing the second time', async () => {
-  await run()
-  const first = await dump()
+it('downloads all data, and changes nothing the second time', async () => {
+  await runSync()
+  const firstDownload = await readTables()
   const kinds = ['archive', 'hypertension', 'diabetes', 'general', 'family', 'contract'] as const
-  const held = await Promise.all(kinds.map(async (kind) => (await sample.records(kind)).length))
-  const [archives, hypertension, diabetes, ...others] = held
-  expect(first.map((rows) => rows.length)).toEqual([archives, hypertension! + diabetes!, ...others])
-  expect(new Set(Object.values(outcomes()))).toEqual(new Set(['已同步完成']))
+  const sampleCounts = await Promise.all(kinds.map(async (kind) => (await sample.records(kind)).length))
+  const [archives, hypertension, diabetes, ...others] = sampleCounts
+  expect(firstDownload.map((rows) => rows.length)).toEqual([archives, hypertension! + diabetes!, ...others])
+  expect(new Set(Object.values(getStepTexts()))).toEqual(new Set(['已同步完成']))
 
   expect(getSysWebUrl()).toBe(sample.url)
-  expect(await count('tcm_dietary')).toBeGreaterThan(0)
-  expect(await count('blade_region')).toBeGreaterThan(0)
+  expect(await countRows('tcm_dietary')).toBeGreaterThan(0)
+  expect(await countRows('blade_region')).toBeGreaterThan(0)
   expect(String(platform.storage.get('checklstEntrySetList'))).toContain('"markCode":"bloodSugarValue"')
   expect(JSON.stringify(platform.storage.get('syncInfo'))).not.toContain(sample.password)
 
-  await run()
-  expect(await dump()).toEqual(first)
+  await runSync()
+  expect(await readTables()).toEqual(firstDownload)
 })
 
 it.each([
   ['a wrong password', { password: 'x' }, '用户名或密码错误'],
   ['an unknown account', { account: 'nobody' }, '用户名或密码错误'],
-  [
-    'an address where nobody answers',
-    { posturl: 'http://localhost:1' },
-    '网络请求失败，请检查网络连接后重试',
-  ],
+  ['an unreachable server', { posturl: 'http://localhost:1' }, '网络请求失败，请检查网络连接后重试'],
   ['no address', { posturl: 'http://' }, '服务器地址不完整，请核对后重试'],
-])('says what is wrong with %s', async (_what, changes, text) => {
-  await run(changes)
-  expect(new Set(Object.values(outcomes()))).toEqual(new Set([text]))
+])('reports %s in each step', async (_what, changes, text) => {
+  await runSync(changes)
+  expect(new Set(Object.values(getStepTexts()))).toEqual(new Set([text]))
   expect(device.feedback.toasts).toContain(`同步个人档案出错了!${text}`)
-  expect(await count('profile')).toBe(0)
+  expect(await countRows('profile')).toBe(0)
 })
 
-it('keeps what it has when the server answers without data', async () => {
-  await run({ dataType: ['1'] })
-  const before = { users: readUsers(), dictionaries: getDictionaryMap() }
-  expect(before.users).not.toEqual([])
+it('keeps the earlier reference data if the server replies without data', async () => {
+  await runSync({ dataType: ['1'] })
+  const dataBefore = { users: readUsers(), dictionaries: getDictionaryMap() }
+  expect(dataBefore.users).not.toEqual([])
   await sample.disturb({ path: 'app/down/', answer: 'reply', body: { code: 200 } })
-  await run({ dataType: ['1'] })
-  expect({ users: readUsers(), dictionaries: getDictionaryMap() }).toEqual(before)
-  expect(outcomes()).toMatchObject({ 登录用户: '服务器没有返回数据，继续使用原有的' })
+  await runSync({ dataType: ['1'] })
+  expect({ users: readUsers(), dictionaries: getDictionaryMap() }).toEqual(dataBefore)
+  expect(getStepTexts()).toMatchObject({ 登录用户: '服务器没有返回数据，继续使用原有的' })
 })
 
-it('tries a page three times, and goes on from there the next time', async () => {
-  await run({ dataType: ['4'] })
+it('requests a page three times, and the next download resumes there', async () => {
+  await runSync({ dataType: ['4'] })
   const visits = () => sqlModel('SELECT data, uploadStatus FROM followUp ORDER BY data')
-  const all = await visits()
+  const allVisits = await visits()
   device.feedback.answers.push(true)
   await dropAllModel()
-  pagesAsked()
+  takeRequestedPages()
 
-  await sample.disturb({ path: FOLLOW_UPS, page: 4, answer: 'drop', times: 3 })
-  await run({ dataType: ['4'] })
-  expect(pagesAsked()).toEqual([1, 2, 3, 4, 5, 4, 4])
-  expect(outcomes()).toEqual({ 随访: '网络请求失败，请检查网络连接后重试' })
+  await sample.disturb({ path: FOLLOW_UP_PATH, page: 4, answer: 'drop', times: 3 })
+  await runSync({ dataType: ['4'] })
+  expect(takeRequestedPages()).toEqual([1, 2, 3, 4, 5, 4, 4])
+  expect(getStepTexts()).toEqual({ 随访: '网络请求失败，请检查网络连接后重试' })
 
-  await run({ dataType: ['4'] })
-  expect(pagesAsked()).toEqual([4, 5])
+  await runSync({ dataType: ['4'] })
+  expect(takeRequestedPages()).toEqual([4, 5])
   expect(syncProgress.records).toMatchObject([{ state: 'done', note: expect.stringContaining('再同步一次') }])
-  expect(await visits()).toEqual(all)
+  expect(await visits()).toEqual(allVisits)
 
-  // It goes on neither from the other server nor when the pages are another day's.
+  // It doesn't resume with another server, on another day, or if the clock was set back.
   for (const [changes, days] of [
     [{ tongbType: 1 }, 0],
     [{}, 1],
     [{}, -2],
   ] as const) {
-    await sample.disturb({ path: FOLLOW_UPS, page: 4, answer: 'drop', times: 3 })
-    await run({ dataType: ['4'] })
-    pagesAsked()
+    await sample.disturb({ path: FOLLOW_UP_PATH, page: 4, answer: 'drop', times: 3 })
+    await runSync({ dataType: ['4'] })
+    takeRequestedPages()
     vi.setSystemTime(Date.now() + days * 86_400_000)
-    await run({ dataType: ['4'], ...changes })
-    expect(pagesAsked()).toEqual([1, 2, 3, 4, 5])
+    await runSync({ dataType: ['4'], ...changes })
+    expect(takeRequestedPages()).toEqual([1, 2, 3, 4, 5])
   }
 })
 
-const reply = (path: string, data: unknown) =>
+const mockReply = (path: string, data: unknown) =>
   sample.disturb({ path: `app/down/${path}`, answer: 'reply', body: { code: 200, data } })
 
-it('ends a download that brings the same page for ever, and says so', async () => {
+it('ends a download whose pages repeat forever, and reports it as failed', async () => {
   const pcfList = Array.from({ length: 100 }, (_, i) => ({ certNumId: `${i}`, signaTime: '2026-05-01' }))
-  await reply('sys/perContractFormData', { pcfList })
-  await run({ dataType: ['5'] })
+  await mockReply('sys/perContractFormData', { pcfList })
+  await runSync({ dataType: ['5'] })
   expect(syncProgress.records).toMatchObject([
     { state: 'failed', text: expect.stringContaining('没有下载完整') },
   ])
-  expect(await count('personSign')).toBe(100)
+  expect(await countRows('personSign')).toBe(100)
 
-  await reply('sys/commonFollowUpData', { records: [], pages: 1_000_000 })
-  await run({ dataType: ['6'] })
+  await mockReply('sys/commonFollowUpData', { records: [], pages: 1_000_000 })
+  await runSync({ dataType: ['6'] })
   expect(syncProgress.records).toMatchObject([{ state: 'failed' }])
 })
 
-it('keeps both households of a head when the download has broken off between them', async () => {
+it('keeps both households of a head if the download was interrupted between them', async () => {
   const path = 'sys/famContractFormData'
   const households = Array.from({ length: 101 }, (_, id) => ({ id: `H${id}`, headCertNum: `${id % 100}` }))
   await sample.disturb({ path, page: 2, answer: 'drop', times: 3 })
   for (const [page, data] of [households.slice(0, 100), households.slice(100)].entries())
     await sample.disturb({ path, page: page + 1, answer: 'reply', body: { code: 200, data } })
-  await run({ dataType: ['3'] })
+  await runSync({ dataType: ['3'] })
   expect(syncProgress.records).toMatchObject([{ state: 'failed' }])
-  await run({ dataType: ['3'] })
-  const ofHead = await sqlModel("SELECT itemId FROM familyFile WHERE headCertNum = '0' ORDER BY itemId")
-  expect(ofHead).toEqual([{ itemId: 'H0' }, { itemId: 'H100' }])
+  await runSync({ dataType: ['3'] })
+  const householdsOfHead = await sqlModel(
+    "SELECT itemId FROM familyFile WHERE headCertNum = '0' ORDER BY itemId",
+  )
+  expect(householdsOfHead).toEqual([{ itemId: 'H0' }, { itemId: 'H100' }])
 })
 
-it.each([30, 100])('ends where the server begins again behind a last page of %i', async (length) => {
-  await addModel('profile', { itemId: 'gone', certNumId: 'x', uploadStatus: '已上传', data: '{}' })
-  const page = (number: number, records: number) =>
-    Array.from({ length: records }, (_, i) => ({ id: `${number}-${i}`, certNumId: `${number}-${i}` }))
-  const body = { code: 200, data: page(2, length) }
-  await sample.disturb({ path: 'sys/baseInfoData', page: 2, answer: 'reply', body })
-  await reply('sys/baseInfoData', page(1, 100))
-  await run({ dataType: ['2'] })
-  expect(syncProgress.records).toMatchObject([{ state: 'done', downloaded: 100 + length }])
-  expect(await sqlModel("SELECT uploadStatus FROM profile WHERE certNumId = 'x'")).toEqual([
-    { uploadStatus: '未上传' },
-  ])
-})
+it.each([30, 100])(
+  'ends the download when the server starts over after a last page with %i records',
+  async (length) => {
+    await addModel('profile', { itemId: 'gone', certNumId: 'x', uploadStatus: '已上传', data: '{}' })
+    const page = (number: number, records: number) =>
+      Array.from({ length: records }, (_, i) => ({ id: `${number}-${i}`, certNumId: `${number}-${i}` }))
+    const body = { code: 200, data: page(2, length) }
+    await sample.disturb({ path: 'sys/baseInfoData', page: 2, answer: 'reply', body })
+    await mockReply('sys/baseInfoData', page(1, 100))
+    await runSync({ dataType: ['2'] })
+    expect(syncProgress.records).toMatchObject([{ state: 'done', downloaded: 100 + length }])
+    expect(await sqlModel("SELECT uploadStatus FROM profile WHERE certNumId = 'x'")).toEqual([
+      { uploadStatus: '未上传' },
+    ])
+  },
+)
 
 it.each([
-  ['what the server has given up', [0, 2], 1],
-  ['nothing of a colleague’s village, from which somebody has moved and brought a visit along', [0, 1], 0],
-  ['nothing from before the visits of this year, which are all that the server lists', [1, 3], 0],
-])('turns back %s', async (_what, shown, turnedBack) => {
+  ['a visit that the server no longer returns', [0, 2], 1],
+  ['nothing in a grid with more missing than returned visits', [0, 1], 0],
+  ['no visits that are older than all returned ones', [1, 3], 0],
+])('reverts %s', async (_what, shown, turnedBack) => {
   const records = ['2026-12-30', '2027-01-04', '2027-01-05'].map((followupDate) => ({
     ...{ id: followupDate, certNumId: followupDate, divisionId: 'g1' },
     followupDate,
   }))
-  await reply('sys/commonFollowUpData', { records })
-  await run({ dataType: ['6'] })
-  const sent = { certNumId: '5', followupDate: '2026-12-31' }
+  await mockReply('sys/commonFollowUpData', { records })
+  await runSync({ dataType: ['6'] })
+  const sentRecord = { certNumId: '5', followupDate: '2026-12-31' }
   await saveUploadAttempts('commonFollowUp', [
-    { id: 5, sent, fields: [], server: sample.url, divisionId: 'g1' },
+    { id: 5, sent: sentRecord, fields: [], server: sample.url, divisionId: 'g1' },
   ])
   await sample.reset()
-  await reply('sys/commonFollowUpData', { records: records.slice(...shown) })
-  await run({ dataType: ['6'] })
-  const waiting = await sqlModel("SELECT id FROM commonFollowUp WHERE uploadStatus = '未上传'")
-  expect(waiting).toHaveLength(turnedBack)
-  // Whether one has arrived that nobody answered is known in the same cases.
+  await mockReply('sys/commonFollowUpData', { records: records.slice(...shown) })
+  await runSync({ dataType: ['6'] })
+  const revertedRows = await sqlModel("SELECT id FROM commonFollowUp WHERE uploadStatus = '未上传'")
+  expect(revertedRows).toHaveLength(turnedBack)
+  // The same downloads show whether an upload without a reply has arrived.
   expect(readUnansweredRowIds('commonFollowUp')).toEqual(turnedBack ? [] : [5])
 })
 
-it('fetches the pages that are added while it runs', async () => {
+it('fetches pages that are added during the download', async () => {
   const page = (number: number, pages: number) => ({
     records: Array.from({ length: 100 }, (_, i) => ({ id: `${number}-${i}` })),
     pages,
@@ -252,16 +258,16 @@ it('fetches the pages that are added while it runs', async () => {
     const body = { code: 200, data: page(number, pages) }
     await sample.disturb({ path: 'sys/commonFollowUpData', page: number, answer: 'reply', body })
   }
-  await run({ dataType: ['6'] })
-  expect(await count('commonFollowUp')).toBe(300)
+  await runSync({ dataType: ['6'] })
+  expect(await countRows('commonFollowUp')).toBe(300)
 })
 
-it('skips what is no record, and counts only what should have been one', async () => {
+it('skips invalid records, and counts only unreadable ones as failures', async () => {
   const unreadable = { id: '8', updateTime: { toString: null, valueOf: null } }
-  await reply('sys/baseInfoData', [null, { id: '' }, unreadable, { id: '7', certNumId: '1' }])
-  await reply('user/list', [null, ...users])
-  await reply('dictionary-map', [{ dictKey: 'unit', children: [{ dictKey: '1', children: [null] }] }])
-  await run({ dataType: ['1', '2'] })
+  await mockReply('sys/baseInfoData', [null, { id: '' }, unreadable, { id: '7', certNumId: '1' }])
+  await mockReply('user/list', [null, ...users])
+  await mockReply('dictionary-map', [{ dictKey: 'unit', children: [{ dictKey: '1', children: [null] }] }])
+  await runSync({ dataType: ['1', '2'] })
   expect(syncProgress.records).toMatchObject([{ state: 'done', downloaded: 2, saved: 1, saveFail: 1 }])
   const { account, password } = sample
   await logIn({ account, password, passwordMd5: '' })
@@ -269,131 +275,134 @@ it('skips what is no record, and counts only what should have been one', async (
   expect(getDictionaryMap()).toMatchObject([{ children: [{ children: [] }] }])
 })
 
-it('gives nobody’s place to another resident whose record has the same identifier, and says so', async () => {
+it('does not overwrite a record with one of another resident that has the same identifier', async () => {
   const names = ['王秀英', '李强']
   const list = names.map((residentName) => ({ id: '7', residentName, certNumId: residentName }))
-  await reply('sys/baseInfoData', list)
-  await run({ dataType: ['2'] })
+  await mockReply('sys/baseInfoData', list)
+  await runSync({ dataType: ['2'] })
   expect(await sqlModel('SELECT residentName FROM profile')).toEqual([{ residentName: '王秀英' }])
   expect(syncProgress.records).toMatchObject([
     { saved: 1, saveFail: 1, failMsg: expect.stringContaining('同一个编号') },
   ])
 })
 
-it('fills the grids and names of visits that came before their archives', async () => {
+it('fills in grids and names of visits that were downloaded before the archives', async () => {
   const certNumId = '33010619610914002X'
   const visit = { id: '1734567890123456789', certNumId: certNumId.toLowerCase(), followupDate: '2026-05-01' }
-  await reply('sys/followUpData', {
+  await mockReply('sys/followUpData', {
     hyptensFollowUp: [{ ...visit, residentName: '王' }],
     diabatesFollowUp: [],
   })
-  await reply('sys/commonFollowUpData', { records: [visit] })
-  await reply('sys/famContractFormData', [{ id: '8', headCertNum: certNumId, headResidentName: '王' }])
-  await reply('sys/baseInfoData', [{ id: '7', certNumId, residentName: '王秀英', divisionId: 'g1' }])
-  await run({ dataType: ['4', '6'] })
-  await run({ dataType: ['2'] })
-  const visits = await dump(['followUp', 'commonFollowUp'])
-  const known = { residentName: '王秀英', divisionId: 'g1' }
+  await mockReply('sys/commonFollowUpData', { records: [visit] })
+  await mockReply('sys/famContractFormData', [{ id: '8', headCertNum: certNumId, headResidentName: '王' }])
+  await mockReply('sys/baseInfoData', [{ id: '7', certNumId, residentName: '王秀英', divisionId: 'g1' }])
+  await runSync({ dataType: ['4', '6'] })
+  await runSync({ dataType: ['2'] })
+  const visits = await readTables(['followUp', 'commonFollowUp'])
+  const archiveValues = { residentName: '王秀英', divisionId: 'g1' }
   expect(visits.flat().map(({ data, ...row }) => ({ ...row, data: JSON.parse(String(data)) }))).toMatchObject(
     [
-      // What the server says otherwise is no change that was made here.
-      { ...known, data: { ...visit, ...known, residentName: '王' } },
-      { ...known, data: { ...visit, ...known } },
+      // The server's name stays in the record, so that it doesn't count as a local change.
+      { ...archiveValues, data: { ...visit, ...archiveValues, residentName: '王' } },
+      { ...archiveValues, data: { ...visit, ...archiveValues } },
     ],
   )
-  await run({ dataType: ['4', '6'] })
+  await runSync({ dataType: ['4', '6'] })
   expect(syncProgress.records).toMatchObject([{ saved: 1 }, { saved: 1 }])
-  expect(await dump(['followUp', 'commonFollowUp'])).toEqual(visits)
+  expect(await readTables(['followUp', 'commonFollowUp'])).toEqual(visits)
 
-  const [former, now] = ['王', '王秀英'].map((residentName) => ({ certNumId, residentName }))
-  await runInTransaction((tx) => correctResidentInRecords(tx, former!, now!))
-  await run({ dataType: ['3', '4'] })
-  expect(await dump(['familyFile', 'followUp'])).toMatchObject([
+  const [formerResident, correctedResident] = ['王', '王秀英'].map((residentName) => ({
+    certNumId,
+    residentName,
+  }))
+  await runInTransaction((tx) => correctResidentInRecords(tx, formerResident!, correctedResident!))
+  await runSync({ dataType: ['3', '4'] })
+  expect(await readTables(['familyFile', 'followUp'])).toMatchObject([
     [{ headResidentName: '王秀英' }],
     [{ data: expect.stringContaining('王秀英') }],
   ])
 })
 
-it('says how many records the device could not keep, and has them after the next time', async () => {
-  // The download also breaks off, and goes on from the page that was lost.
+it('reports how many records could not be saved, and saves them the next time', async () => {
+  // The download is interrupted, too, and resumes from the lost page.
   await sample.disturb({ path: 'app/down/sys/baseInfoData', page: 3, answer: 'drop', times: 3 })
-  const write = platform.sqlite.run
-  const failOnce = vi.spyOn(platform.sqlite, 'run').mockImplementation((name, sql, values) => {
-    if (sql !== 'COMMIT') return write(name, sql, values)
-    failOnce.mockImplementation(write)
+  const runStatement = platform.sqlite.run
+  const runSpy = vi.spyOn(platform.sqlite, 'run').mockImplementation((name, sql, values) => {
+    if (sql !== 'COMMIT') return runStatement(name, sql, values)
+    runSpy.mockImplementation(runStatement)
     throw new Error('disk is full')
   })
-  await run({ dataType: ['2'] })
+  await runSync({ dataType: ['2'] })
   expect(syncProgress.records[0]).toMatchObject({ saveFail: 100, failMsg: 'disk is full', state: 'failed' })
-  await run({ dataType: ['2'] })
-  expect(outcomes()).toEqual({ 个人档案: '已同步完成' })
-  expect(await count('profile')).toBe((await sample.records('archive')).length)
+  await runSync({ dataType: ['2'] })
+  expect(getStepTexts()).toEqual({ 个人档案: '已同步完成' })
+  expect(await countRows('profile')).toBe((await sample.records('archive')).length)
 })
 
-it('names the records with something that was never sent before it empties the tables', async () => {
+it('lists unsent records before it empties the tables', async () => {
   await addModel('profile', [{ uploadStatus: '未上传' }, { uploadStatus: '已上传' }, { is_deleted: 1 }])
-  // Somebody has moved in since the upload.
+  // A member was added after the upload.
   await addModel('familyFile', { uploadStatus: '已上传', data: '{}', serverData: '{}' })
   await dropAllModel()
   expect(device.feedback.questions.at(-1)?.content).toContain('无法恢复：\n个人档案 1 条，家庭档案 1 条')
-  expect(await count('profile')).toBe(3)
+  expect(await countRows('profile')).toBe(3)
 
   const indexes = () => sqlModel("SELECT sql FROM sqlite_master WHERE type = 'index' ORDER BY name")
-  const before = await indexes()
+  const indexesBefore = await indexes()
   device.feedback.answers.push(true)
   await dropAllModel()
-  expect(await count('profile')).toBe(0)
-  expect(await indexes()).toEqual(before)
+  expect(await countRows('profile')).toBe(0)
+  expect(await indexes()).toEqual(indexesBefore)
 })
 
-it('asks once whose records another address has, and then sends to where they come from', async () => {
-  await run({ dataType: ['1', '2'] })
-  const before = platform.storage.get('syncInfo')
+it('asks once whether a new address has the same residents, and then uploads to the last source', async () => {
+  await runSync({ dataType: ['1', '2'] })
+  const syncInfoBefore = platform.storage.get('syncInfo')
   const [resident] = await sqlModel('SELECT divisionId FROM profile')
   const divisionId = String(resident!.divisionId)
   await saveUploadAttempts('followUp', [{ id: 1, sent: {}, fields: [], server: sample.url, divisionId }])
-  const asked = () => device.feedback.questions.splice(0).length
-  const visits = async (changes: Partial<SyncForm>) => {
-    await run({ dataType: ['4'], ...changes })
-    return count('followUp')
+  const countQuestions = () => device.feedback.questions.splice(0).length
+  const countVisitsAfterSync = async (changes: Partial<SyncForm>) => {
+    await runSync({ dataType: ['4'], ...changes })
+    return countRows('followUp')
   }
-  expect(await visits({ posturl: OFFICE, password: 'x' })).toBe(0)
-  await reply('user/list', null)
-  expect(await visits({ posturl: OFFICE })).toBe(0)
+  expect(await countVisitsAfterSync({ posturl: OFFICE_ADDRESS, password: 'x' })).toBe(0)
+  await mockReply('user/list', null)
+  expect(await countVisitsAfterSync({ posturl: OFFICE_ADDRESS })).toBe(0)
   await sample.reset()
-  expect(asked()).toBe(0)
-  expect(await visits({ posturl: OFFICE })).toBe(0)
-  expect(asked()).toBe(1)
-  expect([getSysWebUrl(), platform.storage.get('syncInfo')]).toEqual([sample.url, before])
+  expect(countQuestions()).toBe(0)
+  expect(await countVisitsAfterSync({ posturl: OFFICE_ADDRESS })).toBe(0)
+  expect(countQuestions()).toBe(1)
+  expect([getSysWebUrl(), platform.storage.get('syncInfo')]).toEqual([sample.url, syncInfoBefore])
 
   device.feedback.answers.push('same')
-  expect(await visits({ posturl: OFFICE })).toBeGreaterThan(0)
-  expect([asked(), getSysWebUrl()]).toEqual([1, OFFICE])
+  expect(await countVisitsAfterSync({ posturl: OFFICE_ADDRESS })).toBeGreaterThan(0)
+  expect([countQuestions(), getSysWebUrl()]).toEqual([1, OFFICE_ADDRESS])
   expect(readUnansweredRowIds('followUp')).toEqual([])
-  await visits({})
-  await visits({ posturl: `${OFFICE.toUpperCase()}:80/` })
-  expect(asked()).toBe(0)
+  await countVisitsAfterSync({})
+  await countVisitsAfterSync({ posturl: `${OFFICE_ADDRESS.toUpperCase()}:80/` })
+  expect(countQuestions()).toBe(0)
 })
 
-it('also asks when the tables were emptied, but the journal would bring their records back', async () => {
-  await run({ dataType: ['1'] })
+it('also asks if the tables were emptied, but the journal still has their records', async () => {
+  await runSync({ dataType: ['1'] })
   await addModel('profile', { certNumId: '439921196403194804', residentName: '王秀英', data: '{"a":1}' })
   device.feedback.answers.push(true)
   await dropAllModel()
-  await run({ dataType: ['2'], posturl: OFFICE })
+  await runSync({ dataType: ['2'], posturl: OFFICE_ADDRESS })
   expect(device.feedback.questions.at(-1)?.title).toBe('这个服务器上是哪些居民？')
-  expect(await count('profile')).toBe(0)
+  expect(await countRows('profile')).toBe(0)
 })
 
-it('logs in without a network by the list of the last synchronisation', async () => {
+it('logs in offline with the users of the last synchronisation', async () => {
   const { account, password } = sample
-  const login = (changes = {}) => logIn({ account, password, passwordMd5: '', ...changes })
-  await login()
-  await run({ dataType: ['1'] })
-  await login({ password: 'x' })
-  await login({ account: account.toUpperCase() })
+  const tryLogin = (changes = {}) => logIn({ account, password, passwordMd5: '', ...changes })
+  await tryLogin()
+  await runSync({ dataType: ['1'] })
+  await tryLogin({ password: 'x' })
+  await tryLogin({ account: account.toUpperCase() })
   expect(device.navigation.stack).toEqual([])
-  await login()
+  await tryLogin()
   expect(device.feedback.toasts.filter((text) => /登录|密码/.test(text))).toEqual([
     '请先同步用户数据再进行登录',
     '用户名或密码错误\n如果改过密码，请在登录页同步“系统数据”，再用新密码登录',

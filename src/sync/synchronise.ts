@@ -1,4 +1,4 @@
-/** One run: the reference data and every chosen kind of records, side by side. */
+/** Downloads the reference data and all selected kinds of records in parallel. */
 
 import { type Server, toServer } from '@/api/server'
 import { runPostSyncSoftDeletePurge } from '@/database/upkeep/purge'
@@ -16,19 +16,19 @@ import { referenceRequests } from './reference/requests'
 import { REFERENCE_DATA_CODE, type SyncForm, saveSyncForm } from './sync-form'
 import { requeueHeadsWithoutHouseNumber } from './unnumbered'
 
-/** Archives and households. */
-const ABOUT_HOUSEHOLDS = ['2', '3']
-/** Long enough to read what came of it. */
+/** Codes of archives and households. */
+const HOUSEHOLD_DATA_CODES = ['2', '3']
+/** Time to read the result before it disappears. */
 const RESULT_SHOWN_MS = 2_500
 
-let closing: ReturnType<typeof setTimeout> | undefined
+let closeTimer: ReturnType<typeof setTimeout> | undefined
 
 async function downloadRecords(
   server: Server,
-  chosen: readonly string[],
+  selectedCodes: readonly string[],
   ask: AskAboutConflicts,
 ): Promise<void> {
-  const kinds = downloadKinds.filter(({ code }) => chosen.includes(code))
+  const kinds = downloadKinds.filter(({ code }) => selectedCodes.includes(code))
   syncProgress.records = kinds.map(({ title }) => createKindProgress(title))
   syncProgress.coversPage = kinds.length > 0
   if (!kinds.length) return
@@ -38,7 +38,7 @@ async function downloadRecords(
       Promise.all(
         kinds.map(async (kind, i) => {
           const result = await downloadRecordsOfKind(kind, server, syncProgress.records[i]!)
-          // Whoever is asked can think while the other kinds arrive.
+          // Doesn't wait for the doctor's decisions, so that the other kinds are downloaded meanwhile.
           void resolveFamilyFileMemberShrinkConflicts(result.conflicts, ask)
           return result
         }),
@@ -46,18 +46,18 @@ async function downloadRecords(
     )
     for (const kind of downloadKinds) await fillFromArchives(kind)
     const isDone = syncProgress.records.every(({ state }) => state === 'done')
-    if (isDone && ABOUT_HOUSEHOLDS.every((code) => chosen.includes(code)))
+    if (isDone && HOUSEHOLD_DATA_CODES.every((code) => selectedCodes.includes(code)))
       await requeueHeadsWithoutHouseNumber()
     void runPostSyncSoftDeletePurge()
     void notifySyncedOrphanRevertedSummary(results.reduce((sum, { reverted }) => sum + reverted, 0))
   } finally {
-    closing = setTimeout(() => {
+    closeTimer = setTimeout(() => {
       syncProgress.coversPage = false
     }, RESULT_SHOWN_MS)
   }
 }
 
-/** Does nothing while another run is under way. */
+/** Does nothing if a synchronisation is already running. */
 export async function synchronise(form: SyncForm, ask: AskAboutConflicts = () => undefined): Promise<void> {
   if (syncProgress.running) return
   syncProgress.running = true
@@ -69,12 +69,12 @@ export async function synchronise(form: SyncForm, ask: AskAboutConflicts = () =>
       syncProgress.records = []
       return
     }
-    clearTimeout(closing)
+    clearTimeout(closeTimer)
     saveSyncForm(form)
-    const withReference = form.dataType.includes(REFERENCE_DATA_CODE)
-    syncProgress.reference = withReference ? referenceRequests.map(({ title }) => createStep(title)) : []
+    const includesReference = form.dataType.includes(REFERENCE_DATA_CODE)
+    syncProgress.reference = includesReference ? referenceRequests.map(({ title }) => createStep(title)) : []
     await Promise.all([
-      withReference && fetchReference(server, syncProgress.reference),
+      includesReference && fetchReference(server, syncProgress.reference),
       downloadRecords(server, form.dataType, ask),
     ])
   } finally {

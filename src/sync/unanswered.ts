@@ -1,4 +1,4 @@
-/** Records that were sent, and for which no answer came. */
+/** Uploads that got no reply, although the server may have received them. */
 import type { Server } from '@/api/server'
 import { toRecords, toText } from '@/common/values'
 import { platform } from '@/platform'
@@ -9,28 +9,31 @@ import { isSourceOfRecords } from './another-server/sources'
 import { matchesSentRecord } from './likeness'
 
 export interface UploadAttempt {
-  /** The row's. */
+  /** The row ID. */
   id: number
-  /** What was sent, but for the pictures, because the doctor may correct it before somebody asks for it. */
+  /** The record as sent, without pictures. Its row may be edited before the next synchronisation. */
   sent: Readonly<StoredRecord>
-  /** What a doctor fills in. By these the record is told from a colleague's. */
+  /** Keys that doctors fill in. They distinguish the record from one that a colleague has entered. */
   fields: readonly string[]
-  /** Missing in what earlier versions of the application left, whose records come with every download of the table. */
+  /** Undefined in attempts that earlier versions have stored. */
   kind?: RecordKindName
-  /** The server's address and the grid of the record, without which no download can show it. Also missing there. */
+  /**
+   * The server's address and the record's grid. Only a download of both can return the record. Also undefined in earlier
+   * versions.
+   */
   server?: string
   divisionId?: string
 }
 
-/** Whether the server's record is the one that was sent. */
-export const matchesAttempt = ({ sent, fields }: UploadAttempt, found: StoredRecord): boolean =>
-  matchesSentRecord(Object.fromEntries(fields.map((field) => [field, sent[field]])), found)
+/** Whether a server record is the one that was sent. */
+export const matchesAttempt = ({ sent, fields }: UploadAttempt, serverRecord: StoredRecord): boolean =>
+  matchesSentRecord(Object.fromEntries(fields.map((field) => [field, sent[field]])), serverRecord)
 
 /**
- * Whether a download of all records of these grids from this server must have shown the record, if it arrived. Records go
- * to the system server, under whichever of its addresses.
+ * Returns a function that tells whether a download of these grids must have returned a record, if the server has
+ * received it. Uploads go to the system server, which can have several addresses.
  */
-export const createShownCheck =
+export const createCoverageCheck =
   ({ posturl, addressKey }: Server, grids: ReadonlySet<string>) =>
   ({ server, divisionId }: UploadAttempt): boolean => {
     if (server === undefined) return true
@@ -38,41 +41,43 @@ export const createShownCheck =
     return isSameServer && grids.has(toText(divisionId))
   }
 
-const storageKey = (table: string) => `unansweredUploads_${table}`
+const getStorageKey = (table: string) => `unansweredUploads_${table}`
 
-/** Earlier versions of the application kept only what a doctor fills in. */
+/** Earlier versions stored only the keys that doctors fill in, and no `fields`. */
 const toAttempt = (stored: UploadAttempt): UploadAttempt => ({
   ...stored,
   fields: stored.fields ?? Object.keys(stored.sent),
 })
 
 export const readUnansweredAttempts = (table: string): UploadAttempt[] =>
-  toRecords<UploadAttempt>(platform.storage.get(storageKey(table))).map(toAttempt)
+  toRecords<UploadAttempt>(platform.storage.get(getStorageKey(table))).map(toAttempt)
 
 export const readUnansweredRowIds = (table: string): number[] =>
   readUnansweredAttempts(table).map(({ id }) => id)
 
 /**
- * To be called before the records leave: the application may end before the answer comes. What a row was sent as before
- * counts, too. Answers how to take it back, for when the records can't have left.
+ * Saves the attempts before they are sent, because the application may be closed before the reply comes. Earlier
+ * attempts of the same rows stay. Returns a function that restores the former list, for uploads that never left the
+ * device.
  */
 export async function saveUploadAttempts(
   table: string,
   attempts: readonly UploadAttempt[],
 ): Promise<() => Promise<void>> {
-  const store = async (waiting: readonly UploadAttempt[]) => {
-    platform.storage.set(storageKey(table), waiting)
+  const saveAttempts = async (allAttempts: readonly UploadAttempt[]) => {
+    platform.storage.set(getStorageKey(table), allAttempts)
     await platform.storage.flush()
   }
-  const before = readUnansweredAttempts(table)
-  const isAgain = ({ id, sent }: UploadAttempt) =>
-    attempts.some((one) => one.id === id && isSameValue(one.sent, sent))
-  await store([...before.filter((attempt) => !isAgain(attempt)), ...attempts])
-  return () => store(before)
+  const storedAttempts = readUnansweredAttempts(table)
+  const isRepeated = ({ id, sent }: UploadAttempt) =>
+    attempts.some((attempt) => attempt.id === id && isSameValue(attempt.sent, sent))
+  await saveAttempts([...storedAttempts.filter((attempt) => !isRepeated(attempt)), ...attempts])
+  return () => saveAttempts(storedAttempts)
 }
 
 export function deleteUploadAttempts(table: string, ids: readonly number[]): void {
-  const waiting = readUnansweredAttempts(table)
-  const left = waiting.filter(({ id }) => !ids.includes(id))
-  if (left.length < waiting.length) platform.storage.set(storageKey(table), left)
+  const storedAttempts = readUnansweredAttempts(table)
+  const remainingAttempts = storedAttempts.filter(({ id }) => !ids.includes(id))
+  if (remainingAttempts.length < storedAttempts.length)
+    platform.storage.set(getStorageKey(table), remainingAttempts)
 }

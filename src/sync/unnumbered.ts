@@ -1,6 +1,6 @@
 /**
- * Households that wait for their number. The server gives it when the archive of the head arrives, unless it still had
- * them in another household then.
+ * Households without a house number. The server assigns it when it receives the archive of the head, unless the head
+ * still belongs to another household there.
  */
 import { getSetOptions } from '@/config/cache'
 import { IN_LIST } from '@/database/batches'
@@ -11,8 +11,11 @@ import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { parseRecord } from '@/records/stored'
 import { DOUBT_REASONS } from './doubts'
 
-/** Uploaded archives of people whose only household was made here and has no number, and which the server has in no other. */
-const UNNUMBERED = `SELECT DISTINCT profile.id, profile.data FROM familyFile AS own
+/**
+ * Selects uploaded archives of residents whose only household was created on this device, has no house number, and whom
+ * the server lists in no other household.
+ */
+const MEMBERS_WITHOUT_HOUSE_NUMBER_SQL = `SELECT DISTINCT profile.id, profile.data FROM familyFile AS own
   CROSS JOIN familyMember AS member ON member.familyId = own.id
   CROSS JOIN profile ON ${buildResidentCondition('member.certNumId', 'profile.certNumId')}
   WHERE ifnull(own.houseNum, '') = '' AND ifnull(own.itemId, '') = '' AND ${notDeletedCondition('own')}
@@ -30,16 +33,16 @@ const UNNUMBERED = `SELECT DISTINCT profile.id, profile.data FROM familyFile AS 
     )`
 
 /**
- * The archives of their heads wait for their upload again: somebody may have taken them out of the other household since.
- * A colleague may also have corrected the archive, so the server's version is asked for first. Answers which they are.
+ * Queues the archives of such heads for another upload, because they may have left their former household since. The
+ * reason makes the upload check first whether a colleague has changed the archive. Returns their rows.
  */
 export async function requeueHeadsWithoutHouseNumber(): Promise<{ id: number }[]> {
-  // Some servers take households without a number.
+  // Some servers accept households without a house number.
   if (getSetOptions().houseNumCheck === false) return []
-  const rows = await sqlModel<{ id: number; data: string }>(UNNUMBERED)
+  const rows = await sqlModel<{ id: number; data: string }>(MEMBERS_WITHOUT_HOUSE_NUMBER_SQL)
   const heads = rows.filter(({ data }) => parseRecord(data)?.householderRel === 'y').map(({ id }) => ({ id }))
   await runQueuedSqliteWriteStatement(
-    // What was edited since waits already, beside what the server has.
+    // Archives that were edited since are queued already.
     `UPDATE profile SET uploadStatus = '未上传', serverData = data, reason = ?
      WHERE uploadStatus = '已上传' AND id ${IN_LIST}`,
     [DOUBT_REASONS.unnumbered, heads.map(({ id }) => id)],

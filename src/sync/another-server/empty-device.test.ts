@@ -5,22 +5,22 @@ import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { consumeDataDeletedFlag, deleteAllDataAndRestart, deleteAllDataIfRequested } from './empty-device'
 
-const LOG = 'applog/journal-2026-05-01.log'
+const LOG_PATH = 'applog/journal-2026-05-01.log'
 
-it('leaves nothing of the former residents, also when it was interrupted, but all when the page stayed', async () => {
+it('deletes all data of the former residents on the next start, but not if the restart has failed', async () => {
   const { documents } = installTestPlatform()
   await prepareDatabase()
   await addModel('profile', { residentName: '王秀英' })
   await closeDatabase()
-  documents.set(LOG, '王秀英')
+  documents.set(LOG_PATH, '王秀英')
   for (const key of ['syncInfo', 'interrupted:1', 'gxyMindListSent']) platform.storage.set(key, '王秀英')
 
   vi.useFakeTimers()
-  const staying = deleteAllDataAndRestart()
+  const failedRestart = deleteAllDataAndRestart()
   await vi.runAllTimersAsync()
-  await staying
+  await failedRestart
   await deleteAllDataIfRequested()
-  expect(documents.has(LOG)).toBe(true)
+  expect(documents.has(LOG_PATH)).toBe(true)
   void deleteAllDataAndRestart()
   vi.useRealTimers()
   vi.spyOn(platform.files, 'removeAll').mockRejectedValueOnce(new Error('closed'))

@@ -1,46 +1,49 @@
 /**
- * Empties the device for the residents of another server. That is done by the next start, before anything is there that
- * still remembers somebody, and by the one after it when the application was closed in the middle.
+ * Deletes all data about residents before the device is used with another server. The next start does it, before
+ * anything has read the data. If it is interrupted, the start after that does it again.
  */
 import { VACUUM_BACKUP_PATH } from '@/database/health/vacuum'
 import { currentDatabase } from '@/database/operations'
 import { NAMELESS_DATABASE_PATH, platform } from '@/platform'
 
-const ASKED_FOR = 'isToBeEmptied'
+const DELETION_REQUESTED_KEY = 'isToBeEmptied'
 
-/** In storage: what belongs to the device or to whoever works with it. The rest is a server's or about residents. */
-const KEPT = [
+/** Storage keys that belong to the device or its doctors. All others belong to a server or are about residents. */
+const KEPT_STORAGE_KEYS = [
   ...['deviceId', 'hostSettings', 'keepConstantPref', 'posturlList', 'syncInfo'],
-  // Without these, what a measuring device has stored of earlier residents would count as measured now.
+  // Without these keys, readings of earlier residents that are still stored in a measuring device would count as new.
   ...['bindList', 'deviceClocks', 'deviceMessages'],
-  // The doctors' templates, which are about nobody.
+  // The doctors' templates, which contain no data of residents.
   ...['pushDatasMouldList', 'oldMenTcmMouldList'],
 ]
 
-let wasEmptied = false
+let wasDataDeleted = false
 
-/** Comes to its end only where the page stays. The doctor then works on, and no later start may empty the device. */
+/**
+ * Requests the deletion and restarts. If the page is still there after ten seconds, the restart has failed. Then the
+ * request is withdrawn, so that a later start doesn't delete what the doctor enters meanwhile.
+ */
 export async function deleteAllDataAndRestart(): Promise<void> {
-  platform.storage.set(ASKED_FOR, true)
+  platform.storage.set(DELETION_REQUESTED_KEY, true)
   platform.runtime.restart(true)
   await new Promise((resolve) => setTimeout(resolve, 10_000))
-  platform.storage.remove(ASKED_FOR)
+  platform.storage.remove(DELETION_REQUESTED_KEY)
 }
 
 export async function deleteAllDataIfRequested(): Promise<void> {
   const { storage, sqlite, files } = platform
-  if (!storage.get(ASKED_FOR)) return
+  if (!storage.get(DELETION_REQUESTED_KEY)) return
   for (const path of [currentDatabase.path, VACUUM_BACKUP_PATH, NAMELESS_DATABASE_PATH])
     await sqlite.remove(path)
   await files.removeAll()
-  for (const key of storage.keys()) if (!KEPT.includes(key)) storage.remove(key)
+  for (const key of storage.keys()) if (!KEPT_STORAGE_KEYS.includes(key)) storage.remove(key)
   await storage.flush()
-  wasEmptied = true
+  wasDataDeleted = true
 }
 
-/** Whether this start has emptied the device, and nobody has asked before: the synchronisation is still to begin. */
+/** Returns true once if this start has deleted all data. Then the login page continues with the synchronisation. */
 export function consumeDataDeletedFlag(): boolean {
-  const answer = wasEmptied
-  wasEmptied = false
-  return answer
+  const wasDeleted = wasDataDeleted
+  wasDataDeleted = false
+  return wasDeleted
 }

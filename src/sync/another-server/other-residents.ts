@@ -1,6 +1,6 @@
 /**
- * Whoever changes to another server finds the same residents there, or others: after a training with made-up ones, or on
- * a tablet that has gone to another institution. Nothing of those before may reach the new server then.
+ * Checks whether a new server has the same residents as this device. It may have others, such as after a training with
+ * made-up residents. Then the stored records are deleted first, so that they don't reach the new server.
  */
 import { explainFailure, explainRefusal, type Server } from '@/api/server'
 import { toRecords } from '@/common/values'
@@ -22,8 +22,8 @@ import { addRecordSource, isSourceOfRecords } from './sources'
 
 const tables = Object.values(businessTables)
 
-/** What waits in lists in storage, and the follow-ups that no server takes. */
-const describeOthers = (): Promise<string>[] => [
+/** Describes unsent records that aren't in the business tables, and dietary follow-ups, which are never uploaded. */
+const describeUnsentOutsideTables = (): Promise<string>[] => [
   describeUnsent(recordKinds.dietary.name, () => countRows('tcm_dietary_followup')),
   ...Object.values<RecordKind>(recordKinds).map(({ name, storedAs, examsIn }) =>
     describeUnsent(name, () => {
@@ -33,31 +33,32 @@ const describeOthers = (): Promise<string>[] => [
   ),
 ]
 
-/** Also deleted ones, and those of emptied tables: the journal would bring them back. */
+/** Includes deleted records and those in the journal, because they could be restored. */
 async function hasRecords(): Promise<boolean> {
-  const isFilled = tables.map(({ table }) => `EXISTS (SELECT 1 FROM ${table})`).join(' OR ')
-  const [found] = await sqlModel<{ isFilled: number }>(`SELECT ${isFilled} AS isFilled`)
-  if (found?.isFilled || (await Promise.all(describeOthers())).some(Boolean)) return true
+  const hasRowsCondition = tables.map(({ table }) => `EXISTS (SELECT 1 FROM ${table})`).join(' OR ')
+  const [result] = await sqlModel<{ isFilled: number }>(`SELECT ${hasRowsCondition} AS isFilled`)
+  if (result?.isFilled || (await Promise.all(describeUnsentOutsideTables())).some(Boolean)) return true
   return (await collectDataOps()).some(({ table }) => findBusinessTable(table))
 }
 
 /**
- * Where no record of this device came from, the doctor says whose the server has. Answers why nothing may be fetched. An
- * address that was mistyped changes nothing: its server has to know the account first.
+ * Returns why nothing can be downloaded from this server, or undefined if it can. If no record of this device came from
+ * there, the doctor is asked whether it has the same residents. The server has to accept the account first, so that a
+ * mistyped address changes nothing.
  */
 export async function checkSyncServer(server: Server, form: SyncForm): Promise<string | undefined> {
   if (isSourceOfRecords(server.posturl)) return undefined
   try {
     if (!(await hasRecords())) return undefined
     const { path, timeout } = referenceRequests[0]!
-    const answer = await server.call(path, { timeout })
-    if (!answer.ok) return explainRefusal(answer)
-    // On an emptied device nobody could log in without them.
-    if (!toRecords(answer.data).length) return '服务器没有返回登录用户，请核对服务器地址'
+    const reply = await server.call(path, { timeout })
+    if (!reply.ok) return explainRefusal(reply)
+    // Without users, nobody could log in after the data was deleted.
+    if (!toRecords(reply.data).length) return '服务器没有返回登录用户，请核对服务器地址'
   } catch (error) {
     return explainFailure(error)
   }
-  const whose = await platform.feedback.decide<'same' | 'others'>({
+  const choice = await platform.feedback.decide<'same' | 'others'>({
     title: '这个服务器上是哪些居民？',
     content: `本机已有记录，现在要从 ${server.posturl} 同步`,
     options: [
@@ -71,14 +72,16 @@ export async function checkSyncServer(server: Server, form: SyncForm): Promise<s
     ],
     cancel: '先不同步，登录后先上传',
   })
-  if (whose === 'same') return void addRecordSource(server.posturl)
-  if (whose === 'others' && (await mayEmpty())) await beginAnew(form)
+  if (choice === 'same') return void addRecordSource(server.posturl)
+  if (choice === 'others' && (await confirmDeletion())) await restartWithoutData(form)
   return '没有同步，本机记录没有改动'
 }
 
-async function mayEmpty(): Promise<boolean> {
-  // An upload may still be under way.
-  const loss = await runExclusive(() => describeLoss([...describeUnsentRows(tables), ...describeOthers()]))
+async function confirmDeletion(): Promise<boolean> {
+  // Waits for a running upload, which may send some of the records.
+  const loss = await runExclusive(() =>
+    describeLoss([...describeUnsentRows(tables), ...describeUnsentOutsideTables()]),
+  )
   return platform.feedback.ask({
     title: '清空本机的全部记录',
     content: `${loss}\n没有保存的填写也会删除。`,
@@ -87,7 +90,7 @@ async function mayEmpty(): Promise<boolean> {
   })
 }
 
-function beginAnew(form: SyncForm): Promise<void> {
+function restartWithoutData(form: SyncForm): Promise<void> {
   saveSyncForm({ ...form, dataType: [...new Set([REFERENCE_DATA_CODE, ...form.dataType])] })
   return withLoadingMask('正在清空…', deleteAllDataAndRestart)
 }

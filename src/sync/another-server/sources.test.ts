@@ -5,12 +5,12 @@ import { installTestPlatform } from '@/platform/testing'
 import { readSyncForm, saveSyncForm } from '../sync-form'
 import { addRecordSource, isSourceOfRecords, saveRecordSources, saveServerAsSource } from './sources'
 
-const HOME = 'http://home.example/his'
-const from = (posturl: string) => saveServerAsSource({ posturl, addressKey: 'sysWebUrl' } as Server)
+const FIRST_SERVER = 'http://home.example/his'
+const downloadFrom = (posturl: string) => saveServerAsSource({ posturl, addressKey: 'sysWebUrl' } as Server)
 
 beforeEach(() => {
   installTestPlatform()
-  setCachedConfig('sysWebUrl', HOME)
+  setCachedConfig('sysWebUrl', FIRST_SERVER)
   setCachedConfig('pcWebUrl', '')
 })
 
@@ -19,36 +19,34 @@ it.each([
   ['https://home.example/his', false],
   ['http://home.example:8080/his', false],
   ['http://', false],
-])('takes %s for the address in use: %s', (typed, expected) => {
+])('recognises %s as the address in use: %s', (typed, expected) => {
   expect(isSourceOfRecords(typed)).toBe(expected)
 })
 
-it('sends records to the address that they came from last, but for one that somebody has set', () => {
+it('uploads to the last download address, unless the doctor has set another upload address', () => {
   addRecordSource('http://office.example')
-  from('http://office.example')
+  downloadFrom('http://office.example')
   expect(getSysWebUrl()).toBe('http://office.example')
-  from(HOME)
-  expect(getSysWebUrl()).toBe(HOME)
+  downloadFrom(FIRST_SERVER)
+  expect(getSysWebUrl()).toBe(FIRST_SERVER)
 
   saveRecordSources()
   setCachedConfig('sysWebUrl', 'http://gateway.example')
-  from(HOME)
+  downloadFrom(FIRST_SERVER)
   expect(getSysWebUrl()).toBe('http://gateway.example')
   expect(isSourceOfRecords('http://gateway.example')).toBe(false)
 })
 
-it('isn’t sure of an address for uploads that was typed before there was a list', () => {
-  saveSyncForm({ ...readSyncForm(), posturl: HOME })
-  expect(isSourceOfRecords(HOME)).toBe(true)
+it('does not trust an upload address that was typed before sources were stored', () => {
+  saveSyncForm({ ...readSyncForm(), posturl: FIRST_SERVER })
+  expect(isSourceOfRecords(FIRST_SERVER)).toBe(true)
   setCachedConfig('sysWebUrl', 'http://real.example')
   expect(isSourceOfRecords('http://real.example')).toBe(false)
 })
 
-it('forgets the addresses of before when the first records come from another', () => {
-  from('http://real.example')
-  expect([isSourceOfRecords(HOME), isSourceOfRecords('http://real.example'), getSysWebUrl()]).toEqual([
-    false,
-    true,
-    'http://real.example',
-  ])
+it('replaces the former addresses when the first records come from another one', () => {
+  downloadFrom('http://real.example')
+  expect([isSourceOfRecords(FIRST_SERVER), isSourceOfRecords('http://real.example'), getSysWebUrl()]).toEqual(
+    [false, true, 'http://real.example'],
+  )
 })

@@ -1,42 +1,52 @@
-/** The addresses of the servers that this device's records are from. Several may lead to the same one. */
+/** The server addresses that this device's records were downloaded from. One server may have several addresses. */
 import { NO_ADDRESS, type Server } from '@/api/server'
 import { toText } from '@/common/values'
 import { getPcWebUrl, getSysWebUrl, setCachedConfig } from '@/config/cache'
 import { platform } from '@/platform'
 import { readSyncForm } from '../sync-form'
 
-const KEY = 'recordSources'
+const SOURCES_KEY = 'recordSources'
 
-/** People type a slash at the end, capitals or the usual port, or leave them out. */
-const toKey = (address: string) => (URL.parse(address)?.href ?? address).toLowerCase().replace(/\/+$/, '')
+/** Ignores upper and lower case, a slash at the end and the default port. */
+const normalizeAddress = (address: string) =>
+  (URL.parse(address)?.href ?? address).toLowerCase().replace(/\/+$/, '')
 
-const sources = (): string[] =>
-  (platform.storage.get(KEY) as string[] | undefined) ??
-  [getSysWebUrl(), getPcWebUrl()].filter(Boolean).map(toKey)
+const readSources = (): string[] =>
+  (platform.storage.get(SOURCES_KEY) as string[] | undefined) ??
+  [getSysWebUrl(), getPcWebUrl()].filter(Boolean).map(normalizeAddress)
 
-const keep = (addresses: readonly string[]) => platform.storage.set(KEY, addresses)
+const saveSources = (addresses: readonly string[]) => platform.storage.set(SOURCES_KEY, addresses)
 
-/** Before somebody sets another address for uploads, from which no record has come. */
-export const saveRecordSources = (): void => keep(sources())
+/**
+ * Saves the current sources before the doctor sets another upload address. Otherwise, that one would count as a source,
+ * too.
+ */
+export const saveRecordSources = (): void => saveSources(readSources())
 
-/** Also where there is none yet, and so no record. */
+/** Also returns true if there is no source yet, because then there are no records either. */
 export function isSourceOfRecords(address: string): boolean {
-  const known = sources()
-  if (!known.length) return true
-  // Before there was this list, somebody may have typed an address for uploads from which no record has come.
+  const sourceAddresses = readSources()
+  if (!sourceAddresses.length) return true
+  // Earlier versions stored no sources, only the address for uploads. If the last synchronisation used another one, the
+  // address for uploads may have been typed, and no record came from there.
   const { posturl } = readSyncForm()
-  const isDoubtful = !platform.storage.get(KEY) && posturl !== NO_ADDRESS && !known.includes(toKey(posturl))
-  return !isDoubtful && known.includes(toKey(address))
+  const areSourcesUncertain =
+    !platform.storage.get(SOURCES_KEY) &&
+    posturl !== NO_ADDRESS &&
+    !sourceAddresses.includes(normalizeAddress(posturl))
+  return !areSourcesUncertain && sourceAddresses.includes(normalizeAddress(address))
 }
 
-export const addRecordSource = (address: string): void => keep([...sources(), toKey(address)])
+export const addRecordSource = (address: string): void =>
+  saveSources([...readSources(), normalizeAddress(address)])
 
-/** Once records have come from a server, they also go there, unless somebody has set another address for that. */
+/** Saves the server as a source, and uploads to it from now on, unless the doctor has set another upload address. */
 export function saveServerAsSource({ posturl, addressKey }: Server): void {
-  const known = sources()
-  const target = toText(platform.storage.get(addressKey))
-  const isOurs = !target || known.includes(toKey(target))
-  // Nobody was asked about the address, so there was no record before.
-  if (!known.includes(toKey(posturl))) keep([toKey(posturl)])
-  if (isOurs && target !== posturl) setCachedConfig(addressKey, posturl)
+  const sourceAddresses = readSources()
+  const uploadAddress = toText(platform.storage.get(addressKey))
+  const canReplaceUploadAddress = !uploadAddress || sourceAddresses.includes(normalizeAddress(uploadAddress))
+  // A new source at this point means that the device had no records before: otherwise, `checkSyncServer` would have
+  // added it.
+  if (!sourceAddresses.includes(normalizeAddress(posturl))) saveSources([normalizeAddress(posturl)])
+  if (canReplaceUploadAddress && uploadAddress !== posturl) setCachedConfig(addressKey, posturl)
 }

@@ -1,4 +1,4 @@
-/** What becomes of a household that somebody has decided about. Each answers whether the device has kept it. */
+/** Carries out the doctor's decisions about households. Each function returns whether it could save the result. */
 import { IN_LIST } from '@/database/batches'
 import { editRow } from '@/database/connection'
 import { journal } from '@/database/journal'
@@ -10,27 +10,30 @@ import type { DuplicateHouseholdConflict } from '../merge/duplicates'
 import { mergeHouseholds } from '../merge/households'
 import type { LocalRow } from '../merge/types'
 
-async function succeeds(write: Promise<number>, failure: string): Promise<boolean> {
+async function trySave(write: Promise<number>, errorMessage: string): Promise<boolean> {
   try {
     if (await write) return true
-    console.error(failure)
+    console.error(errorMessage)
   } catch (error) {
-    console.error(failure, error)
+    console.error(errorMessage, error)
   }
   return false
 }
 
-/** What the server has of a household by now. It may have told only a part of that. */
-function versionsOf(row: LocalRow, server: StoredRecord) {
-  const own = parseRecord(row.data) ?? {}
-  const isOnlyRead = row.uploadStatus === '已上传' || row.isTurnedBack === 1
-  const known = parseRecord(row.serverData) ?? (isOnlyRead ? own : {})
-  return { own, known, theirs: { ...known, ...server } }
+/**
+ * Returns the versions of a household. The downloaded record may be incomplete, so the last server record fills the
+ * gaps.
+ */
+function getVersions(row: LocalRow, server: StoredRecord) {
+  const localRecord = parseRecord(row.data) ?? {}
+  const hasNoUnsentChanges = row.uploadStatus === '已上传' || row.isTurnedBack === 1
+  const lastServerRecord = parseRecord(row.serverData) ?? (hasNoUnsentChanges ? localRecord : {})
+  return { localRecord, lastServerRecord, serverRecord: { ...lastServerRecord, ...server } }
 }
 
-/** The household that stays, to be sent again. */
+/** Saves changes to a household, and queues it for another upload. */
 export const markFamilyFileRowPendingReupload = ({ id }: Pick<LocalRow, 'id'>, household: object = {}) =>
-  succeeds(
+  trySave(
     editRow('familyFile', id, {
       ...household,
       uploadStatus: '未上传',
@@ -39,57 +42,62 @@ export const markFamilyFileRowPendingReupload = ({ id }: Pick<LocalRow, 'id'>, h
     '保留本机数据标记待回传失败',
   )
 
-/** The next upload brings the server the people whom the device has. All else that it knows is news here. */
+/** Keeps the local members for the next upload, and takes over the server's other changes. */
 export function keepFamilyFileMembers(row: LocalRow, server: StoredRecord): Promise<boolean> {
-  const { own, known, theirs } = versionsOf(row, server)
-  const joined = mergeHouseholds(own, theirs, [known])
-  const serverData = JSON.stringify(theirs)
-  return markFamilyFileRowPendingReupload(row, { ...toColumns('familyFile', joined), serverData })
+  const { localRecord, lastServerRecord, serverRecord } = getVersions(row, server)
+  const mergedRecord = mergeHouseholds(localRecord, serverRecord, [lastServerRecord])
+  const serverData = JSON.stringify(serverRecord)
+  return markFamilyFileRowPendingReupload(row, { ...toColumns('familyFile', mergedRecord), serverData })
 }
 
 /**
- * The journal keeps the members whom the device had. What else was changed here is still to be sent, and a refusal
- * stays.
+ * Replaces the local members with the server's, and journals the former ones. Other local changes stay unsent, and a
+ * refused household stays refused.
  */
 export function overwriteFamilyFileWithServerMembers(row: LocalRow, server: StoredRecord): Promise<boolean> {
   const { id, headResidentName, headCertNum, familyMembers } = row
-  const { own, known, theirs } = versionsOf(row, server)
+  const { localRecord, lastServerRecord, serverRecord } = getVersions(row, server)
   journal.appendOp('familyFile', 'update', {
     id,
     headResidentName,
     headCertNum,
-    // As JSON, because the journal shortens long lists but never such a text.
-    overwrittenLocalMemberList: JSON.stringify(own.familyMemberList ?? []),
+    // As JSON text, because the journal shortens long lists but not texts.
+    overwrittenLocalMemberList: JSON.stringify(localRecord.familyMemberList ?? []),
     overwrittenLocalMembersText: familyMembers ?? '',
   })
-  const { familyMemberList } = theirs
-  const joined = mergeHouseholds({ ...own, familyMemberList }, theirs, [{ ...known, familyMemberList }])
-  const isSent = isSameValue(joined, theirs)
-  return succeeds(
+  const { familyMemberList } = serverRecord
+  const mergedRecord = mergeHouseholds({ ...localRecord, familyMemberList }, serverRecord, [
+    { ...lastServerRecord, familyMemberList },
+  ])
+  const isSent = isSameValue(mergedRecord, serverRecord)
+  return trySave(
     editRow('familyFile', id, {
-      // With the members, the household may have got another head.
-      ...toColumns('familyFile', joined),
-      serverData: isSent ? null : JSON.stringify(theirs),
+      // Updates the columns, too, because the household may have got another head.
+      ...toColumns('familyFile', mergedRecord),
+      serverData: isSent ? null : JSON.stringify(serverRecord),
       ...(isSent && row.uploadStatus !== '上传失败' && { uploadStatus: '已上传', reason: '' }),
     }),
     `按用户选择采用服务器成员覆盖本机失败：${headResidentName}`,
   )
 }
 
-export const keepRowKey = ({ id }: Pick<LocalRow, 'id'>) => `keep-row-${id}`
+export const getKeepRowKey = ({ id }: Pick<LocalRow, 'id'>) => `keep-row-${id}`
 
-/** Without a key the suggested household stays. The others can be brought back like everything that was deleted. */
+/**
+ * Keeps the selected household, or the suggested one if there is no key. The others are soft-deleted, so they can be
+ * restored.
+ */
 export async function executeFamilyFileDedupeResolution(
   { memberRows, suggestedKeepRow }: DuplicateHouseholdConflict,
   key?: string,
 ): Promise<boolean> {
-  const kept = memberRows.find((row) => keepRowKey(row) === key) ?? suggestedKeepRow
-  const others = memberRows.filter(({ id }) => id !== kept.id).map(({ id }) => id)
-  const note = { action: 'overwrite', table: 'familyFile', keptId: kept.id } as const
-  const areGone = await succeeds(
-    softDeleteModel('familyFile', `id ${IN_LIST}`, note, [others]),
+  const keptRow = memberRows.find((row) => getKeepRowKey(row) === key) ?? suggestedKeepRow
+  const deletedIds = memberRows.filter(({ id }) => id !== keptRow.id).map(({ id }) => id)
+  const journalNote = { action: 'overwrite', table: 'familyFile', keptId: keptRow.id } as const
+  const areDeleted = await trySave(
+    softDeleteModel('familyFile', `id ${IN_LIST}`, journalNote, [deletedIds]),
     '按用户选择软删同户主重复档案失败',
   )
-  if (kept.uploadStatus !== '已上传') return areGone
-  return (await markFamilyFileRowPendingReupload(kept)) && areGone
+  if (keptRow.uploadStatus !== '已上传') return areDeleted
+  return (await markFamilyFileRowPendingReupload(keptRow)) && areDeleted
 }

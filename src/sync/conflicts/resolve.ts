@@ -1,4 +1,4 @@
-/** Asks about the households that a download left open, and does what the doctor says. */
+/** Asks the doctor about households after a download, and carries out the decisions. */
 import { $toast } from '@/common/toast'
 import { parseRecord } from '@/records/stored'
 import type { DuplicateHouseholdConflict } from '../merge/duplicates'
@@ -20,63 +20,66 @@ export interface HouseholdConflicts {
   duplicate: DuplicateHouseholdConflict[]
 }
 
-/** What the doctor is told, with a number before it. */
-const BY_SERVER = '条采用服务器数据'
-const BY_DEVICE = '条保留本机待重新上传'
-const ONE_KEPT = '组重复档案已按您的选择处理'
+/** Texts of the final message, each after a number. */
+const SERVER_DATA_USED_TEXT = '条采用服务器数据'
+const LOCAL_DATA_KEPT_TEXT = '条保留本机待重新上传'
+const DUPLICATES_RESOLVED_TEXT = '组重复档案已按您的选择处理'
 
-/** Nothing when the device could not keep the decision. */
-type Outcome = string | undefined
+/** Undefined if the decision couldn't be saved. */
+type OutcomeText = string | undefined
 
-interface OpenQuestion {
+interface ConflictQuestion {
   conflict: SyncConflict
-  settle(key?: string): Promise<Outcome>
+  settle(key?: string): Promise<OutcomeText>
 }
 
-const whenKept = async (written: Promise<boolean>, outcome: Outcome) =>
+const getOutcome = async (written: Promise<boolean>, outcome: OutcomeText) =>
   (await written) ? outcome : undefined
 
-function askAboutShrunk(shrunk: MemberShrinkConflict, index: number): OpenQuestion {
-  const server = parseRecord(shrunk.serverRow.data) ?? {}
+function createShrinkQuestion(shrunk: MemberShrinkConflict, index: number): ConflictQuestion {
+  const serverRecord = parseRecord(shrunk.serverRow.data) ?? {}
   return {
     conflict: describeMemberShrink(shrunk, index),
     settle: (key) =>
       key === FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER
-        ? whenKept(overwriteFamilyFileWithServerMembers(shrunk.localRow, server), BY_SERVER)
-        : whenKept(keepFamilyFileMembers(shrunk.localRow, server), BY_DEVICE),
+        ? getOutcome(
+            overwriteFamilyFileWithServerMembers(shrunk.localRow, serverRecord),
+            SERVER_DATA_USED_TEXT,
+          )
+        : getOutcome(keepFamilyFileMembers(shrunk.localRow, serverRecord), LOCAL_DATA_KEPT_TEXT),
   }
 }
 
-const askAboutDuplicate = (duplicate: DuplicateHouseholdConflict, index: number): OpenQuestion => ({
+const createDuplicateQuestion = (duplicate: DuplicateHouseholdConflict, index: number): ConflictQuestion => ({
   conflict: describeDuplicateHouseholds(duplicate, index),
-  settle: (key) => whenKept(executeFamilyFileDedupeResolution(duplicate, key), ONE_KEPT),
+  settle: (key) => getOutcome(executeFamilyFileDedupeResolution(duplicate, key), DUPLICATES_RESOLVED_TEXT),
 })
 
-function report(outcomes: readonly Outcome[]): void {
-  const count = (wanted: Outcome) => outcomes.filter((outcome) => outcome === wanted).length
-  const done = [BY_SERVER, BY_DEVICE, ONE_KEPT].flatMap((text) =>
-    count(text) ? `${count(text)}${text}` : [],
+function showSummary(outcomes: readonly OutcomeText[]): void {
+  const countOutcome = (wanted: OutcomeText) => outcomes.filter((outcome) => outcome === wanted).length
+  const resolvedTexts = [SERVER_DATA_USED_TEXT, LOCAL_DATA_KEPT_TEXT, DUPLICATES_RESOLVED_TEXT].flatMap(
+    (text) => (countOutcome(text) ? `${countOutcome(text)}${text}` : []),
   )
-  const failed = count(undefined)
+  const failedCount = countOutcome(undefined)
   const texts = [
-    done.length && `已按您的选择处理：${done.join('，')}`,
-    failed && `${failed}条没有保存成功，下次同步时会再次询问`,
+    resolvedTexts.length && `已按您的选择处理：${resolvedTexts.join('，')}`,
+    failedCount && `${failedCount}条没有保存成功，下次同步时会再次询问`,
   ]
-  $toast(texts.filter(Boolean).join('。'), failed ? 'warning' : 'default')
+  $toast(texts.filter(Boolean).join('。'), failedCount ? 'warning' : 'default')
 }
 
 export async function resolveFamilyFileMemberShrinkConflicts(
   { shrunk, duplicate }: HouseholdConflicts,
   ask: AskAboutConflicts,
 ): Promise<void> {
-  const questions = [...shrunk.map(askAboutShrunk), ...duplicate.map(askAboutDuplicate)]
+  const questions = [...shrunk.map(createShrinkQuestion), ...duplicate.map(createDuplicateQuestion)]
   if (!questions.length) return
-  const answer = ask(questions.map(({ conflict }) => conflict))
-  const picks = await answer
-  // Whoever has left without an answer is asked again after the next synchronisation.
-  if (answer && !picks) return
-  if (!picks) console.warn('没有可用的确认弹窗，按默认项保留本机家庭档案')
-  const outcomes: Outcome[] = []
-  for (const { conflict, settle } of questions) outcomes.push(await settle(picks?.[conflict.conflictId]))
-  if (picks) report(outcomes)
+  const pendingDecisions = ask(questions.map(({ conflict }) => conflict))
+  const decisions = await pendingDecisions
+  // If the doctor has closed the popup without a decision, the next synchronisation asks again.
+  if (pendingDecisions && !decisions) return
+  if (!decisions) console.warn('没有可用的确认弹窗，按默认项保留本机家庭档案')
+  const outcomes: OutcomeText[] = []
+  for (const { conflict, settle } of questions) outcomes.push(await settle(decisions?.[conflict.conflictId]))
+  if (decisions) showSummary(outcomes)
 }

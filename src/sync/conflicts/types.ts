@@ -1,21 +1,24 @@
-/** Something about which the device and the server disagree, and only a person can tell who is right. */
+/** A difference between device and server that the doctor has to decide about. */
 export interface SyncConflict {
   conflictId: string
   conflictTitle: string
   conflictDetailText: string
-  /** The first one counts when nobody picks another. */
+  /** The first one is the default. */
   choices: {
     key: string
     label: string
-    /** What it costs. */
+    /** Warns what the choice would remove. */
     tip?: string
   }[]
 }
 
-/** By `conflictId`, the key of the choice. */
+/** The key of the selected choice, by `conflictId`. */
 export type ConflictDecisions = Record<string, string>
 
-/** No promise when there is nobody to ask, and one of nothing when somebody has left without an answer. */
+/**
+ * Asks the doctor. Returns undefined if no popup is open to ask with, and resolves with undefined if the doctor closes
+ * it without a decision.
+ */
 export type AskAboutConflicts = (
   conflicts: SyncConflict[],
 ) => Promise<ConflictDecisions | undefined> | undefined

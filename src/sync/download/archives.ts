@@ -1,7 +1,7 @@
 /**
- * What visits and contracts take over from the resident's archive on this device. Deleted archives know it too. Lists and
- * forms go by the columns. The record in `data` gets only what it lacks: what the server says otherwise stays there as it
- * came, so that nobody takes it for a change that was made here.
+ * Fills in residents' names and grids of visits and contracts from the archives on this device, deleted ones included.
+ * Lists and forms use the columns. The record in `data` only gets missing values: replacing the server's would look like
+ * a change made here.
  */
 import { normalizeIdNumber } from '@/common/id-card'
 import { repeatUntilDone } from '@/database/batches'
@@ -15,73 +15,91 @@ import { SERVER_GRID_SQL } from '../merge/seen'
 import type { DownloadKind } from './kinds'
 import type { ServerRecord, ToRow } from './to-rows'
 
-/** Columns of the archives and of all that takes something over from them. */
-type Shared = ColumnOf<'profile'> & ColumnOf<'followUp'> & ColumnOf<'commonFollowUp'> & ColumnOf<'personSign'>
+/** Columns that archives, visits and contracts have in common. */
+type SharedColumn = ColumnOf<'profile'> &
+  ColumnOf<'followUp'> &
+  ColumnOf<'commonFollowUp'> &
+  ColumnOf<'personSign'>
 
-/** Whether the archive's value wins over the record's, or only stands in where that has none. */
-const TAKEN = { residentName: 'wins', divisionId: 'stands in' } as const satisfies Partial<
-  Record<Shared, 'wins' | 'stands in'>
+/** Whether the archive's value replaces the record's ("wins"), or only fills a missing one ("stands in"). */
+const COLUMN_RULES = { residentName: 'wins', divisionId: 'stands in' } as const satisfies Partial<
+  Record<SharedColumn, 'wins' | 'stands in'>
 >
 
-export type ArchiveColumn = keyof typeof TAKEN
+export type ArchiveColumn = keyof typeof COLUMN_RULES
 
-const ALL = Object.keys(TAKEN) as ArchiveColumn[]
+const ALL_COLUMNS = Object.keys(COLUMN_RULES) as ArchiveColumn[]
 
-const ROWS_PER_ROUND = 2_000
+const ROWS_PER_BATCH = 2_000
 
 type Archive = Record<ArchiveColumn, string> & { certNumId: string; isAlive: 0 | 1 }
 
-/** Of several archives with one ID number the resident's own counts, then the latest. */
-const BEST_FIRST = `${notDeletedCondition('archive')} DESC, archive.residentName IS visit.residentName DESC, archive.lastTime DESC`
+/** Prefers archives that aren't deleted, then those with the same name, then the latest. */
+const BEST_ARCHIVE_ORDER = `${notDeletedCondition('archive')} DESC, archive.residentName IS visit.residentName DESC, archive.lastTime DESC`
 
-/** A download is taken to cover the grids of its records, so a move that wasn't sent yet doesn't count. */
-const selected = (column: ArchiveColumn) =>
+/**
+ * Uses the grid that the server has, without unsent changes: the grids of a download's records show which ones it
+ * covers.
+ */
+const buildColumnSql = (column: ArchiveColumn) =>
   column === 'divisionId' ? `${SERVER_GRID_SQL} AS ${column}` : column
 
-export async function findArchives(records: readonly ServerRecord[]) {
+export async function createArchiveFinder(records: readonly ServerRecord[]) {
   const archives = new Map<string, Archive[]>()
   try {
     const rows = await sqlModel<Archive>(
-      `SELECT certNumId, ${ALL.map(selected).join()}, ${notDeletedCondition()} AS isAlive
+      `SELECT certNumId, ${ALL_COLUMNS.map(buildColumnSql).join()}, ${notDeletedCondition()} AS isAlive
        FROM profile WHERE ${buildResidentsCondition()} ORDER BY isAlive DESC, lastTime DESC`,
       [[...new Set(records.map(({ certNumId }) => certNumId))].filter(Boolean)],
     )
     for (const row of rows) {
-      const number = normalizeIdNumber(row.certNumId)
-      archives.set(number, [...(archives.get(number) ?? []), row])
+      const idNumber = normalizeIdNumber(row.certNumId)
+      archives.set(idNumber, [...(archives.get(idNumber) ?? []), row])
     }
   } catch (error) {
     console.warn('读取本机档案的姓名和网格失败', error)
   }
   return ({ certNumId, residentName }: ServerRecord): Partial<Archive> => {
-    const own = archives.get(normalizeIdNumber(certNumId)) ?? []
-    return own.find((one) => one.isAlive && one.residentName === residentName) ?? own[0] ?? {}
+    const residentArchives = archives.get(normalizeIdNumber(certNumId)) ?? []
+    return (
+      residentArchives.find((one) => one.isAlive && one.residentName === residentName) ??
+      residentArchives[0] ??
+      {}
+    )
   }
 }
 
-/** For these records: how rows are made of them with what the archives know. */
+/** Returns a function that wraps a `toRow`, so that its rows also get values from the residents' archives. */
 export async function createArchiveCompleter(
   records: readonly ServerRecord[],
-  columns: readonly ArchiveColumn[] = ALL,
+  columns: readonly ArchiveColumn[] = ALL_COLUMNS,
 ): Promise<(toRow: ToRow) => ToRow> {
   if (!columns.length) return (toRow) => toRow
-  const archiveOf = await findArchives(records)
+  const findArchive = await createArchiveFinder(records)
   return (toRow) => (record) => {
-    const archive = archiveOf(record)
-    const known = columns.flatMap((column) => (archive[column] ? [[column, archive[column]] as const] : []))
-    const lacking = known.filter(([column]) => !record[column])
-    const winning = known.filter(([column]) => TAKEN[column] === 'wins')
-    return { ...toRow({ ...record, ...Object.fromEntries(lacking) }), ...Object.fromEntries(winning) }
+    const archive = findArchive(record)
+    const archiveValues = columns.flatMap((column) =>
+      archive[column] ? [[column, archive[column]] as const] : [],
+    )
+    const missingValues = archiveValues.filter(([column]) => !record[column])
+    const replacingValues = archiveValues.filter(([column]) => COLUMN_RULES[column] === 'wins')
+    return {
+      ...toRow({ ...record, ...Object.fromEntries(missingValues) }),
+      ...Object.fromEntries(replacingValues),
+    }
   }
 }
 
-const isSamePerson = buildResidentCondition('visit.certNumId', 'archive.certNumId')
+const SAME_RESIDENT_CONDITION = buildResidentCondition('visit.certNumId', 'archive.certNumId')
 
-/** Answers how many rows of one round had to be filled. */
-function fill(table: BusinessTableName, column: ArchiveColumn): Promise<number> {
-  const isMissing = `ifnull(visit.${column}, '') = ''`
-  const isOpen = TAKEN[column] === 'wins' ? `(${isMissing} OR visit.uploadStatus = '已上传')` : isMissing
-  // Of the many rows that have all of it, only an index is read.
+/** Fills the column in one batch of rows, and returns their number. */
+function fillColumn(table: BusinessTableName, column: ArchiveColumn): Promise<number> {
+  const missingCondition = `ifnull(visit.${column}, '') = ''`
+  const fillableCondition =
+    COLUMN_RULES[column] === 'wins'
+      ? `(${missingCondition} OR visit.uploadStatus = '已上传')`
+      : missingCondition
+  // For rows that have all values, the query reads only an index.
   return runQueuedSqliteWriteStatement(
     `UPDATE ${table} SET ${column} = known.value,
        data = iif(json_valid(data) AND ifnull(data ->> '$.${column}', '') = '',
@@ -89,21 +107,24 @@ function fill(table: BusinessTableName, column: ArchiveColumn): Promise<number> 
      FROM (
        SELECT id AS visitId, value FROM (
          SELECT visit.id, ifnull(visit.${column}, '') AS own, (
-           SELECT archive.${column} FROM profile AS archive WHERE ${isSamePerson} AND archive.${column} != ''
-           ORDER BY ${BEST_FIRST} LIMIT 1
+           SELECT archive.${column} FROM profile AS archive WHERE ${SAME_RESIDENT_CONDITION} AND archive.${column} != ''
+           ORDER BY ${BEST_ARCHIVE_ORDER} LIMIT 1
          ) AS value
-         FROM ${table} AS visit WHERE ${isOpen} AND visit.certNumId != ''
-       ) WHERE value != own LIMIT ${ROWS_PER_ROUND}
+         FROM ${table} AS visit WHERE ${fillableCondition} AND visit.certNumId != ''
+       ) WHERE value != own LIMIT ${ROWS_PER_BATCH}
      ) AS known
      WHERE id = known.visitId`,
   )
 }
 
-/** Visits may arrive before the archives. A list of one village would leave those without a grid out. */
+/**
+ * Fills rows that were downloaded before their archives. Without a grid, they would be missing when a list is filtered
+ * by grid.
+ */
 export async function fillFromArchives({ entry: { table }, fromArchives = [] }: DownloadKind): Promise<void> {
   try {
     for (const column of fromArchives)
-      for await (const _ of repeatUntilDone(ROWS_PER_ROUND, () => fill(table, column)));
+      for await (const _ of repeatUntilDone(ROWS_PER_BATCH, () => fillColumn(table, column)));
   } catch (error) {
     console.warn(`补全 ${table} 的姓名和网格失败`, error)
   }

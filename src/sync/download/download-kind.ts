@@ -1,4 +1,4 @@
-/** Brings one kind of records onto the device and tidies its table. */
+/** Downloads one kind of records, merges them into its table and removes duplicates. */
 import { explainFailure, type Server } from '@/api/server'
 import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
@@ -15,67 +15,70 @@ import { countMissingByGrid, revertSyncedOrphansToNotUploaded } from '../merge/o
 import { findOwnGrids, saveGridOwners, trackSeenRecords } from '../merge/seen'
 import type { ServerRow } from '../merge/types'
 import type { KindProgress } from '../progress'
-import { createShownCheck, readUnansweredAttempts, type UploadAttempt } from '../unanswered'
-import { createArchiveCompleter, findArchives } from './archives'
+import { createCoverageCheck, readUnansweredAttempts, type UploadAttempt } from '../unanswered'
+import { createArchiveCompleter, createArchiveFinder } from './archives'
 import type { DownloadKind } from './kinds'
 import { type DownloadedPage, downloadPages, PAGE_SIZE } from './pages'
 import type { ServerRecord } from './to-rows'
 
-/** A server may leave out records after it has counted its pages, but not for ever. */
-const MOST_EMPTY_PAGES = 10
+/**
+ * The number of incomplete pages in a row that may bring nothing new. Some servers filter records after dividing them
+ * into pages.
+ */
+const REPEATED_PAGE_LIMIT = 10
 
-const RESUMED = '这次接着上次中断的地方下载。服务器上更早下载的记录如有更正，再同步一次就能取得。'
+const RESUMED_MESSAGE = '这次接着上次中断的地方下载。服务器上更早下载的记录如有更正，再同步一次就能取得。'
 
-const MIXED_UP = '服务器给两位居民的记录用了同一个编号，只保存了第一条，请联系服务器管理员'
+const SHARED_ID_MESSAGE = '服务器给两位居民的记录用了同一个编号，只保存了第一条，请联系服务器管理员'
 
 export interface KindResult {
-  /** Uploaded rows that the server no longer knows. */
+  /** The number of uploaded rows that were set back to "未上传", because the server no longer returns them. */
   reverted: number
-  /** Households that somebody has to decide about. */
+  /** Households that the doctor has to decide about. */
   conflicts: HouseholdConflicts
 }
 
-interface Content {
-  /** Made while earlier pages are still being stored. */
+interface PageContent {
+  /** Converted while earlier pages are still being saved. */
   rows: Promise<ServerRow[]>
-  /** How many there were to make rows of. */
+  /** The number of received records, including unreadable ones. */
   received: number
 }
 
-function readPage(kind: DownloadKind, payload: unknown): { content: Content; isLast: boolean } {
+function parsePage(kind: DownloadKind, payload: unknown): { content: PageContent; isLast: boolean } {
   const { subject, lists } = kind
-  const members = isRecord(payload) ? payload : undefined
-  const received = lists.map(({ name, mayBeMissing }): unknown[] => {
-    const list = name ? members?.[name] : payload
+  const response = isRecord(payload) ? payload : undefined
+  const receivedLists = lists.map(({ name, mayBeMissing }): unknown[] => {
+    const list = name ? response?.[name] : payload
     if (Array.isArray(list)) return list
-    if (mayBeMissing && members) return []
+    if (mayBeMissing && response) return []
     throw new Error(`${subject}同步：接口响应${name ? `缺少 ${name}` : '不是数组'}`)
   })
-  const records = received.map((list, i) =>
+  const records = receivedLists.map((list, i) =>
     toRecords(list)
       .filter(hasAnyValue)
       .map((record) => withLocalKeys(lists[i]!.kind, record)),
   )
-  const rows = toRows(kind, records)
-  // A failure counts when the page's turn has come, which it may never.
+  const rows = convertRecords(kind, records)
+  // Avoids an unhandled rejection. The failure is handled when the page is saved, if it comes to that.
   rows.catch(() => {})
   return {
     content: { rows, received: records.flat().length },
-    isLast: received.every((list) => list.length < PAGE_SIZE),
+    isLast: receivedLists.every((list) => list.length < PAGE_SIZE),
   }
 }
 
-/** One record that can't be read must not keep the others of its page away. */
-async function toRows(
+/** Skips unreadable records, so that the others of their page are saved. */
+async function convertRecords(
   { lists, fromArchives }: DownloadKind,
   records: ServerRecord[][],
 ): Promise<ServerRow[]> {
   await waitForSqliteReady()
-  const completed = await createArchiveCompleter(records.flat(), fromArchives ?? [])
+  const completeRow = await createArchiveCompleter(records.flat(), fromArchives ?? [])
   return lists.flatMap(({ toRow }, i) =>
     records[i]!.flatMap((record) => {
       try {
-        return completed(toRow)(record)
+        return completeRow(toRow)(record)
       } catch (error) {
         console.warn('服务器的记录无法读取', error)
         return []
@@ -84,25 +87,30 @@ async function toRows(
   )
 }
 
-/** The rows that are in doubt no longer: had their records arrived, this download would have shown them. */
-async function findSettled(
+/**
+ * Returns the rows whose unanswered upload is settled: if the server had received it, this download would have returned
+ * the record.
+ */
+async function findResolvedUploads(
   { fromArchives = [] }: DownloadKind,
   server: Server,
-  seen: ReturnType<typeof trackSeenRecords>,
-  unanswered: readonly UploadAttempt[],
+  seenRecords: ReturnType<typeof trackSeenRecords>,
+  attempts: readonly UploadAttempt[],
 ): Promise<number[]> {
-  const isByResident = fromArchives.includes('divisionId')
-  const shown = seen.grids.keys()
-  const grids = isByResident ? findOwnGrids(server.account, shown) : new Set(shown)
-  const isShown = createShownCheck(server, grids)
-  // The server may have a visit where it has the resident, whose move wasn't sent yet.
-  const archiveOf = await findArchives(isByResident ? unanswered.map(({ sent }) => sent) : [])
-  const isAtHome = ({ sent }: UploadAttempt) => {
-    const { divisionId } = archiveOf(sent)
-    return !divisionId || grids.has(divisionId)
+  const usesArchiveGrids = fromArchives.includes('divisionId')
+  const returnedGrids = seenRecords.grids.keys()
+  const ownGrids = usesArchiveGrids ? findOwnGrids(server.account, returnedGrids) : new Set(returnedGrids)
+  const isCovered = createCoverageCheck(server, ownGrids)
+  // The server may list a visit in the grid of its resident, so this grid has to be covered, too.
+  const findArchive = await createArchiveFinder(usesArchiveGrids ? attempts.map(({ sent }) => sent) : [])
+  const isResidentCovered = ({ sent }: UploadAttempt) => {
+    const { divisionId } = findArchive(sent)
+    return !divisionId || ownGrids.has(divisionId)
   }
-  return unanswered
-    .filter((attempt) => isShown(attempt) && isAtHome(attempt) && !seen.isEarlier(attempt.sent))
+  return attempts
+    .filter(
+      (attempt) => isCovered(attempt) && isResidentCovered(attempt) && !seenRecords.isEarlier(attempt.sent),
+    )
     .map(({ id }) => id)
 }
 
@@ -112,107 +120,113 @@ export async function downloadRecordsOfKind(
   progress: KindProgress,
 ): Promise<KindResult> {
   const { entry, path, covers, subject } = kind
-  const seen = trackSeenRecords(entry)
-  /** Records that can't be placed before the last page. */
-  const open: ServerRow[] = []
+  const seenRecords = trackSeenRecords(entry)
+  /** Records that can only be merged after the last page. */
+  const postponedRows: ServerRow[] = []
   const wasInterrupted = getResumeCursor(entry.table) !== undefined
-  const unanswered = readUnansweredAttempts(entry.table).filter(
-    ({ kind: sent }) => !sent || kind.lists.some((list) => list.kind === sent),
+  const unansweredAttempts = readUnansweredAttempts(entry.table).filter(
+    ({ kind: attemptKind }) => !attemptKind || kind.lists.some((list) => list.kind === attemptKind),
   )
   const result: KindResult = { reverted: 0, conflicts: { shrunk: [], duplicate: [] } }
-  let unsaved = 0
-  let whyUnsaved = ''
-  let pagesWithNew = 0
-  let pagesWithoutNew = 0
+  let unsavedCount = 0
+  let saveError = ''
+  let newPageCount = 0
+  let repeatedPageCount = 0
   progress.state = 'running'
   progress.text = ''
 
-  /** Pages are stored together, because each transaction waits for the disk; one that fails, by itself. */
-  async function save(pages: readonly ServerRow[][]): Promise<void> {
+  /**
+   * Saves all pages in one transaction, because each transaction waits for the disk. If it fails, saves each page
+   * separately.
+   */
+  async function savePages(pages: readonly ServerRow[][]): Promise<void> {
     const rows = pages.flat()
     try {
-      const merged = await mergeSyncRows(entry, rows, seen.isDeletedOnServer)
+      const mergeResult = await mergeSyncRows(entry, rows, seenRecords.isDeletedOnServer)
       if (rows.length) saveServerAsSource(server)
-      progress.saved += merged.inserted + merged.updated + merged.kept + merged.unchanged
-      result.conflicts.shrunk.push(...merged.memberShrinkConflicts)
-      open.push(...merged.open)
+      progress.saved += mergeResult.inserted + mergeResult.updated + mergeResult.kept + mergeResult.unchanged
+      result.conflicts.shrunk.push(...mergeResult.memberShrinkConflicts)
+      postponedRows.push(...mergeResult.open)
     } catch (error) {
       if (pages.length > 1) {
-        for (const page of pages) await save([page])
+        for (const page of pages) await savePages([page])
         return
       }
       console.error(`${subject}保存失败`, error)
-      unsaved += rows.length
+      unsavedCount += rows.length
       progress.saveFail += rows.length
-      whyUnsaved = translateError(error).slice(0, 100)
-      progress.failMsg = whyUnsaved
+      saveError = translateError(error).slice(0, 100)
+      progress.failMsg = saveError
     }
   }
 
-  async function store(pages: readonly DownloadedPage<Content>[]) {
-    const rows: ServerRow[][] = []
+  async function checkAndSavePages(pages: readonly DownloadedPage<PageContent>[]) {
+    const rowsByPage: ServerRow[][] = []
     let isRepeated = false
-    let isBehindLast = false
+    let isPastLastPage = false
     for (const { number, total, content, isLast } of pages) {
       const { received } = content
       const page = await content.rows
-      if (seen.add(page)) {
-        pagesWithNew++
-        pagesWithoutNew = 0
-      } else if (pagesWithNew > 1 && !total) {
-        isBehindLast = true
+      if (seenRecords.add(page)) {
+        newPageCount++
+        repeatedPageCount = 0
+      } else if (newPageCount > 1 && !total) {
+        isPastLastPage = true
         break
-      } else pagesWithoutNew++
-      isRepeated ||= pagesWithoutNew > (isLast ? MOST_EMPTY_PAGES : 0)
-      const unreadable = received - page.length
+      } else repeatedPageCount++
+      isRepeated ||= repeatedPageCount > (isLast ? REPEATED_PAGE_LIMIT : 0)
+      const unreadableCount = received - page.length
       progress.pages = total
       progress.downloaded += received
       if (received) progress.current = Math.max(progress.current, number)
-      if (unreadable) {
-        progress.saveFail += unreadable
+      if (unreadableCount) {
+        progress.saveFail += unreadableCount
         progress.failMsg ||= '服务器返回了无法读取的记录，已跳过'
       }
-      const sound = page.filter((row) => !seen.isMixedUp(row))
-      if (sound.length < page.length) {
-        progress.saveFail += page.length - sound.length
-        progress.failMsg = MIXED_UP
+      const validRows = page.filter((row) => !seenRecords.isMixedUp(row))
+      if (validRows.length < page.length) {
+        progress.saveFail += page.length - validRows.length
+        progress.failMsg = SHARED_ID_MESSAGE
       }
-      rows.push(sound)
+      rowsByPage.push(validRows)
     }
-    await save(rows)
-    return { isSaved: !unsaved && !open.length, isRepeated, isBehindLast }
+    await savePages(rowsByPage)
+    return { isSaved: !unsavedCount && !postponedRows.length, isRepeated, isPastLastPage }
   }
 
   try {
     const isResumed = await downloadPages(server, {
       kind: entry.table,
       path,
-      read: (payload) => readPage(kind, payload),
-      store,
+      read: (payload) => parsePage(kind, payload),
+      store: checkAndSavePages,
     })
-    if (isResumed) progress.note = RESUMED
+    if (isResumed) progress.note = RESUMED_MESSAGE
   } catch (error) {
     progress.state = 'failed'
     progress.text = explainFailure(error)
     $toast(`同步${subject}出错了!${progress.text}`)
     return result
   }
-  const covered = covers && seen.withoutEarlier(covers)
-  const missing = await countMissingByGrid(entry, seen.ids, covered)
-  seen.end(!wasInterrupted, missing)
-  if (open.length) await save([open.splice(0)])
-  if (!wasInterrupted && !unsaved) {
-    await releaseDoubtfulRows(entry.table, await findSettled(kind, server, seen, unanswered))
+  const coveredCondition = covers && seenRecords.withoutEarlier(covers)
+  const missingByGrid = await countMissingByGrid(entry, seenRecords.ids, coveredCondition)
+  seenRecords.end(!wasInterrupted, missingByGrid)
+  if (postponedRows.length) await savePages([postponedRows.splice(0)])
+  if (!wasInterrupted && !unsavedCount) {
+    await releaseDoubtfulRows(
+      entry.table,
+      await findResolvedUploads(kind, server, seenRecords, unansweredAttempts),
+    )
   }
-  if (covered && !wasInterrupted) {
-    // Mostly everything is there, and no row has to be looked at again.
-    const handedOver = saveGridOwners(entry.table, server.account, seen.grids.keys())
-    const condition = missing.size ? covered : 'false'
-    const shown = { ...seen, handedOver }
-    result.reverted = await revertSyncedOrphansToNotUploaded(entry, shown, condition, covers)
+  if (coveredCondition && !wasInterrupted) {
+    const handedOverGrids = saveGridOwners(entry.table, server.account, seenRecords.grids.keys())
+    // Usually nothing is missing. Then no row has to be checked.
+    const missingCondition = missingByGrid.size ? coveredCondition : 'false'
+    const downloadSummary = { ...seenRecords, handedOver: handedOverGrids }
+    result.reverted = await revertSyncedOrphansToNotUploaded(entry, downloadSummary, missingCondition, covers)
   }
-  result.conflicts.duplicate = await prepareSyncDedupe(entry, seen.isDeletedOnServer)
-  progress.state = unsaved ? 'failed' : 'done'
-  progress.text = unsaved ? `有 ${unsaved} 条没有保存：${whyUnsaved}` : '已同步完成'
+  result.conflicts.duplicate = await prepareSyncDedupe(entry, seenRecords.isDeletedOnServer)
+  progress.state = unsavedCount ? 'failed' : 'done'
+  progress.text = unsavedCount ? `有 ${unsavedCount} 条没有保存：${saveError}` : '已同步完成'
   return result
 }

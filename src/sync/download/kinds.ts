@@ -1,4 +1,4 @@
-/** The records that a synchronisation can bring, in the order in which their progress is shown. */
+/** The kinds of records that can be downloaded, in the order of the progress list. */
 import { businessTables } from '@/database/business-tables'
 import { type RecordKindName, recordKinds } from '@/records/kinds'
 import type { SyncedTable } from '../merge/types'
@@ -6,19 +6,24 @@ import type { ArchiveColumn } from './archives'
 import { type ToRow, toCommonFollowUp, toFamilyFile, toFollowUp, toPersonSign, toProfile } from './to-rows'
 
 export interface DownloadKind {
-  /** The choice in the synchronisation form. */
+  /** The option in the synchronisation form. */
   code: string
   title: string
-  /** What a failure calls it. */
+  /** The name in messages about failures. */
   subject: string
-  /** Asked below the server's context root. */
+  /** Path below the server's context root. */
   path: string
   entry: SyncedTable
-  /** Where a page has its records, which may be the page itself, and what row each becomes. */
+  /**
+   * The lists of records in a page, and how to convert a record into a row. A list without a name is the page itself.
+   */
   lists: readonly { name?: string; kind: RecordKindName; toRow: ToRow; mayBeMissing?: true }[]
-  /** What its records take over from the resident's archive on this device. */
+  /** Columns that are filled in from the resident's archive on this device. */
   fromArchives?: readonly ArchiveColumn[]
-  /** The uploaded rows that a complete download must bring back. Records without a server identifier have none. */
+  /**
+   * SQL condition for the uploaded rows that a complete download has to return. Kinds whose records may lack a server
+   * identifier have none.
+   */
   covers?: string
 }
 

@@ -7,22 +7,22 @@ import { toCommonFollowUp, toFamilyFile, toFollowUp, toPersonSign, toProfile } f
 
 installTestPlatform()
 
-const day = Date.UTC(2026, 4, 1)
+const utcMidnight = Date.UTC(2026, 4, 1)
 const localTime = new Date(2026, 4, 1, 9, 30).getTime()
 
 it.each([
   [
-    'files a visit under the list that it came from',
+    'takes the kind of a visit from its list',
     toFollowUp('diabetes')({ id: '9', hyptensSymptoms: '1', followupDate: '2026-05-01' }),
-    { type: 2, followupDate: day, nextFlupDate: '', lastTime: day, divisionId: '' },
+    { type: 2, followupDate: utcMidnight, nextFlupDate: '', lastTime: utcMidnight, divisionId: '' },
   ],
   [
-    'reads a day with a time as a local one',
+    'parses a day with a time as local time',
     toCommonFollowUp({ id: '9', nextFlupDate: '2026-05-01 09:30:00' }),
     { nextFlupDate: localTime, followupDate: '' },
   ],
   [
-    'knows when the latest contract of a household ends',
+    'stores when the latest contract of a household ends',
     toFamilyFile({
       id: '9',
       familyMemberList: [{ residentName: '王秀英', relationship: '02' }, { residentName: '李强' }, null],
@@ -31,29 +31,29 @@ it.each([
         { signaTime: '2025-05-01', validTermYear: '2026-05-01' },
       ],
     }),
-    { familyMembers: '王秀英@02，李强@，@', signingTime: day },
+    { familyMembers: '王秀英@02，李强@，@', signingTime: utcMidnight },
   ],
   [
-    'leaves out what is no date',
-    toPersonSign({ signaTime: 'x', validTermYear: day }),
-    { signaTime: null, validTermYear: day },
+    'ignores an invalid date',
+    toPersonSign({ signaTime: 'x', validTermYear: utcMidnight }),
+    { signaTime: null, validTermYear: utcMidnight },
   ],
 ])('%s', (_what, row, expected) => {
   expect(row).toMatchObject({ uploadStatus: '已上传', ...expected })
 })
 
-it('takes for an identifier only what can be one', () => {
+it('ignores invalid server identifiers', () => {
   const ids = ['1734567890123456789', 7, 0, '-1', 'null', ' ', {}, [], true, null]
   expect(ids.map((id) => toProfile({ id }).itemId ?? '')).toEqual([ids[0], 7, ...ids.slice(2).map(() => '')])
 })
 
-it('takes over what the archive on this device knows', async () => {
+it('takes over name and grid from the archive on this device', async () => {
   await prepareDatabase()
   const archive = { certNumId: '11010519491231002X', residentName: '王秀英', divisionId: 'g1' }
   await addModel('profile', { id: 1, ...archive })
   const record = { id: '9', certNumId: archive.certNumId.toLowerCase(), rate: '70', residentName: '王' }
-  const completed = await createArchiveCompleter([record])
-  const { data, ...columns } = completed(toFollowUp('hypertension'))(record)
+  const completeRow = await createArchiveCompleter([record])
+  const { data, ...columns } = completeRow(toFollowUp('hypertension'))(record)
   expect(columns).toMatchObject({ residentName: '王秀英', divisionId: 'g1' })
   expect(JSON.parse(data)).toEqual({ ...record, divisionId: 'g1' })
 })

@@ -1,4 +1,4 @@
-/** Turns the server's records, once they have our names, into rows of the local tables. */
+/** Converts server records into rows of the local tables. Their keys were renamed to the local ones before. */
 import { parseTime } from '@/common/dates'
 import { isBlank } from '@/common/values'
 import type { BusinessTableName } from '@/database/business-tables'
@@ -12,7 +12,7 @@ export type ServerRecord = Readonly<Record<string, unknown>>
 
 export type ToRow = (record: ServerRecord) => ServerRow
 
-/** A day without a time begins in UTC, as everywhere in these columns. */
+/** A day without a time becomes midnight in UTC, as in all these columns. */
 const toTime = (value: unknown): number | null => parseTime(value, 'utc') ?? null
 
 const toTimeOrBlank = (value: unknown) => (isBlank(value) ? '' : toTime(value))
@@ -21,13 +21,13 @@ const toTimeOrNow = (value: unknown) => (isBlank(value) ? undefined : toTime(val
 const pick = (record: ServerRecord, ...names: string[]) =>
   Object.fromEntries(names.map((name) => [name, record[name]]))
 
-const uploaded = (record: ServerRecord): ServerRow => ({
+const getCommonColumns = (record: ServerRecord): ServerRow => ({
   uploadStatus: '已上传',
   data: JSON.stringify(record),
 })
 
 export const toProfile: ToRow = (record) => ({
-  ...uploaded(record),
+  ...getCommonColumns(record),
   ...pick(record, 'infoNum', 'barcodeNum', 'certNumId', 'compeleteRate', 'divisionId', 'specPopClass'),
   itemId: getServerId(record),
   residentName: record.residentName || '',
@@ -35,15 +35,15 @@ export const toProfile: ToRow = (record) => ({
   lastTime: toTimeOrNow(record.updateTime),
 })
 
-/** The server knows people under the name that they had when a record was uploaded. */
-const named =
+/** Replaces former names of residents, because the server keeps the name that a record was uploaded with. */
+const withNameCorrection =
   (toRow: ToRow): ToRow =>
   (record) =>
     toRow(withCurrentNames(record))
 
 export const toFollowUp = (kind: 'hypertension' | 'diabetes') =>
-  named((record) => ({
-    ...uploaded(record),
+  withNameCorrection((record) => ({
+    ...getCommonColumns(record),
     ...pick(record, 'certNumId', 'compeleteRate'),
     residentName: record.residentName || '',
     itemId: getServerId(record),
@@ -55,8 +55,8 @@ export const toFollowUp = (kind: 'hypertension' | 'diabetes') =>
     divisionId: record.divisionId || '',
   }))
 
-export const toCommonFollowUp = named((record) => ({
-  ...uploaded(record),
+export const toCommonFollowUp = withNameCorrection((record) => ({
+  ...getCommonColumns(record),
   ...pick(record, 'residentId', 'visitId'),
   itemId: getServerId(record),
   residentName: record.residentName || '',
@@ -68,8 +68,8 @@ export const toCommonFollowUp = named((record) => ({
   lastTime: toTimeOrNow(record.updateTime || record.followupDate),
 }))
 
-export const toFamilyFile = named((record) => ({
-  ...uploaded(record),
+export const toFamilyFile = withNameCorrection((record) => ({
+  ...getCommonColumns(record),
   ...pick(record, 'houseNum', 'headCertNum', 'headResidentName', 'assesDoc', 'familyPhone'),
   ...pick(record, 'signingStatus', 'detailAddr', 'divisionId', 'signFlag'),
   itemId: getServerId(record),
@@ -79,8 +79,8 @@ export const toFamilyFile = named((record) => ({
   reason: '',
 }))
 
-export const toPersonSign = named((record) => ({
-  ...uploaded(record),
+export const toPersonSign = withNameCorrection((record) => ({
+  ...getCommonColumns(record),
   residentName: record.residentName || '',
   ...pick(record, 'certNumId', 'contractDocId', 'divisionId', 'residentType'),
   itemId: getServerId(record),
@@ -90,7 +90,7 @@ export const toPersonSign = named((record) => ({
   reason: '',
 }))
 
-const ROWS: Partial<Record<BusinessTableName, ToRow>> = {
+const ROW_CONVERTERS: Partial<Record<BusinessTableName, ToRow>> = {
   profile: toProfile,
   followUp: toFollowUp('hypertension'),
   commonFollowUp: toCommonFollowUp,
@@ -98,14 +98,14 @@ const ROWS: Partial<Record<BusinessTableName, ToRow>> = {
   personSign: toPersonSign,
 }
 
-/** For a record that was asked for by itself. `type` says of which kind a visit is. */
+/** Converts a record that was requested alone. `type` is the kind of a visit, which such a record doesn't contain. */
 export const toServerRow = (table: BusinessTableName, record: ServerRecord, type?: number): ServerRow => ({
-  ...ROWS[table]!(record),
+  ...ROW_CONVERTERS[table]!(record),
   ...(type !== undefined && { type }),
 })
 
-/** The columns that say what a record says. Of which kind a visit is, only its row knows. */
+/** Returns the columns that follow from a record's content. Status, times and the kind of a visit don't. */
 export function toColumns(table: BusinessTableName, record: ServerRecord) {
-  const { uploadStatus, reason, lastTime, createDate, type, ...columns } = ROWS[table]!(record)
+  const { uploadStatus, reason, lastTime, createDate, type, ...columns } = ROW_CONVERTERS[table]!(record)
   return columns
 }

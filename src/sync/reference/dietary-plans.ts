@@ -5,25 +5,25 @@ import { runInTransaction } from '@/database/write-queue'
 type Plan = Record<string, unknown>
 
 function toRow(plan: Plan, now: number) {
-  const details = safeParse<Plan>(plan.data)
-  const detail = (name: string) => details[name] || ''
+  const planDetails = safeParse<Plan>(plan.data)
+  const getDetail = (name: string) => planDetails[name] || ''
   return {
     itemId: plan.id,
     data: JSON.stringify(plan),
-    diseaseType: details.diseaseType || plan.diseaseType || '',
-    diseaseName: details.diseaseName || plan.diseaseName || '',
-    symptom: detail('symptom'),
-    subSymptom: detail('subSymptom'),
-    content: detail('content'),
-    dose: detail('dose'),
-    times: detail('times'),
-    memo: details.memo || plan.remark || '',
+    diseaseType: planDetails.diseaseType || plan.diseaseType || '',
+    diseaseName: planDetails.diseaseName || plan.diseaseName || '',
+    symptom: getDetail('symptom'),
+    subSymptom: getDetail('subSymptom'),
+    content: getDetail('content'),
+    dose: getDetail('dose'),
+    times: getDetail('times'),
+    memo: planDetails.memo || plan.remark || '',
     createTime: now,
     updateTime: now,
   }
 }
 
-/** Puts the dietary plans and the diseases that they are for in the place of the stored ones. */
+/** Replaces the stored dietary plans, and the diseases that they are for. */
 export async function replaceDietaryPlans(plans: readonly Plan[]): Promise<void> {
   const now = Date.now()
   const rows = plans.map((plan) => toRow(plan, now))
@@ -38,7 +38,8 @@ export async function replaceDietaryPlans(plans: readonly Plan[]): Promise<void>
     await runInTransaction(async (tx) => {
       await tx.delModel('tcm_dietary')
       await tx.addModel('tcm_dietary', rows)
-      // The platform's own categories stay: its products belong to them.
+      // Deletes only the diseases. Categories with a name come from the dietary platform, and its products belong to
+      // them.
       await tx.delModel('tcm_category', `ifnull(cate_name, '') = ''`)
       await tx.addModel(
         'tcm_category',

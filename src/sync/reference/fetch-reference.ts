@@ -6,39 +6,44 @@ import type { SyncStep } from '../progress'
 import { type ReferenceRequest, referenceRequests } from './requests'
 import { saveRegions } from './system-data'
 
-/** Any list may have a null among its entries, at any depth, and every page would have to expect it. */
-function withoutGaps(value: unknown): unknown {
-  if (Array.isArray(value)) return value.filter((entry) => entry !== null).map(withoutGaps)
+/** Removes null entries from all lists, also nested ones, so that the pages needn't handle them. */
+function omitNullEntries(value: unknown): unknown {
+  if (Array.isArray(value)) return value.filter((entry) => entry !== null).map(omitNullEntries)
   if (!isRecord(value)) return value
-  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, withoutGaps(member)]))
+  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, omitNullEntries(member)]))
 }
 
-async function fetchOne({ path, timeout, keep, toasts }: ReferenceRequest, server: Server, step: SyncStep) {
-  const end = (state: SyncStep['state'], text: string, toast?: string) => {
+async function fetchReferenceStep(
+  { path, timeout, keep, toasts }: ReferenceRequest,
+  server: Server,
+  step: SyncStep,
+) {
+  const endStep = (state: SyncStep['state'], text: string, toast?: string) => {
     step.state = state
     step.text = text
     if (toast) $toast(toast)
   }
   step.state = 'running'
   try {
-    const answer = await server.call(path, { timeout })
-    if (!answer.ok) {
-      const reason = explainRefusal(answer)
-      return end('failed', reason, toasts.refused?.(answer, reason))
+    const reply = await server.call(path, { timeout })
+    if (!reply.ok) {
+      const reason = explainRefusal(reply)
+      return endStep('failed', reason, toasts.refused?.(reply, reason))
     }
-    // Some of it is kept in the database. Without one the doctor can log in all the same.
+    // Some data goes into the database. If it can't be opened, the users are saved all the same, so that the doctor can
+    // log in.
     await waitForSqliteReady().catch(() => {})
-    if (await keep(withoutGaps(answer.data), server)) end('done', '已同步完成', toasts.done)
-    else end('failed', '服务器没有返回数据，继续使用原有的')
+    if (await keep(omitNullEntries(reply.data), server)) endStep('done', '已同步完成', toasts.done)
+    else endStep('failed', '服务器没有返回数据，继续使用原有的')
   } catch (error) {
     console.error('同步失败', path, error)
     const reason = explainFailure(error)
-    end('failed', reason, toasts.failed(reason))
+    endStep('failed', reason, toasts.failed(reason))
   }
 }
 
-/** One after the other; what fails doesn't keep the next from being fetched. */
+/** Fetches all reference data, one request after the other. If one fails, it continues with the next. */
 export async function fetchReference(server: Server, steps: readonly SyncStep[]): Promise<void> {
-  for (const [i, request] of referenceRequests.entries()) await fetchOne(request, server, steps[i]!)
+  for (const [i, request] of referenceRequests.entries()) await fetchReferenceStep(request, server, steps[i]!)
   await saveRegions()
 }

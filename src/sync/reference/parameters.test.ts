@@ -8,10 +8,10 @@ import { saveParameters } from './parameters'
 const PICTURE = 'data:image/png;base64,AAAA'
 
 it.each([
-  ['as it is', PICTURE, PICTURE],
-  ['from its address', '/stamps/1.png', PICTURE],
-  ['later, when it can’t be had now', 'http://gone.example/1.png', 'http://gone.example/1.png'],
-])('keeps the stamp %s', async (_, sent, kept) => {
+  ['as it was sent', PICTURE, PICTURE],
+  ['after downloading it', '/stamps/1.png', PICTURE],
+  ['as an address if the download fails', 'http://gone.example/1.png', 'http://gone.example/1.png'],
+])('stores the hospital’s stamp %s', async (_, sent, kept) => {
   installTestPlatform(({ url }) => {
     if (url !== 'http://platform.example/stamps/1.png') throw new Error('request:fail')
     return { status: 200, data: PICTURE }
@@ -22,7 +22,7 @@ it.each([
   expect(getSignBookData().stampImgUrl).toBe(kept)
 })
 
-it('takes over settings that come as a list of keys and values', async () => {
+it('accepts settings that come as a list of keys and values', async () => {
   installTestPlatform()
   setActivePinia(createPinia())
   const paramValue = JSON.stringify([{ key: 'isAutoAddVisit', value: true }])

@@ -1,4 +1,4 @@
-/** The server's parameters: the hospital's stamp on contracts, and settings that it gives to every device. */
+/** Saves the server's parameters: the hospital's stamp for contracts, and settings for all devices. */
 import type { Server } from '@/api/server'
 import { errorText } from '@/common/errors'
 import { safeParse } from '@/common/text'
@@ -12,8 +12,8 @@ interface Parameter {
   paramValue?: string
 }
 
-/** Contracts are signed without a network, too. */
-async function readStamp(address: string | undefined, { posturl }: Server): Promise<string | undefined> {
+/** Downloads the stamp, because contracts are also signed offline. Returns its address if that fails. */
+async function fetchStamp(address: string | undefined, { posturl }: Server): Promise<string | undefined> {
   if (!address || address.startsWith('data:')) return address
   const url = URL.parse(address, posturl)?.href ?? address
   return platform.http.picture(url).catch((error) => {
@@ -28,11 +28,11 @@ export async function saveParameters(list: unknown, server: Server): Promise<boo
   const values = Object.fromEntries(parameters.map(({ paramKey, paramValue }) => [paramKey, paramValue]))
   const app = useAppStore()
   app.setSignBookData({
-    stampImgUrl: await readStamp(values.electronic_chop_img, server),
+    stampImgUrl: await fetchStamp(values.electronic_chop_img, server),
     hospital: values.BASE_HOS_NAME,
     hosNameCode: values.BASE_HOS_CODE,
   })
-  // A record, or a list of keys and values.
+  // An object, or a list of keys and values.
   const optionConfig = safeParse<unknown>(values.appOptionConfig, null)
   app.toSetOptions({
     ...toSettingsRecord(safeParse(values.appSetting)),

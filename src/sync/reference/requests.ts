@@ -1,4 +1,4 @@
-/** The server's reference data, in the order in which it is fetched. */
+/** Requests for the server's reference data, in the order in which they are sent. */
 
 import type { Server, ServerReply } from '@/api/server'
 import { isRecord, toRecords } from '@/common/values'
@@ -13,21 +13,21 @@ export interface ReferenceRequest {
   title: string
   path: string
   timeout?: number
-  /** False when the answer had nothing to keep: then the earlier data stays. */
+  /** Saves the data. Returns false if there was none, and keeps the earlier data. */
   keep(data: unknown, server: Server): boolean | Promise<boolean>
-  /** What is said above the page. Every outcome also stands in the list of steps. */
+  /** Texts of toasts. The list of steps shows every result, too. */
   toasts: {
     done?: string
     refused?(answer: ServerReply, reason: string): string
-    /** There was no answer. */
+    /** Used if no reply came. */
     failed(reason: string): string
   }
 }
 
 const SHORT_TIMEOUT_MS = 15_000
 
-/** Nobody could log in offline any more without the list. */
-function keepUsers(list: unknown, { addressKey, posturl }: Server): boolean {
+/** Keeps the earlier users if the list is empty, because nobody could log in offline without them. */
+function saveUsers(list: unknown, { addressKey, posturl }: Server): boolean {
   const users = toRecords(list)
   if (!users.length) return false
   platform.storage.set('userInfoList', JSON.stringify(users))
@@ -35,19 +35,22 @@ function keepUsers(list: unknown, { addressKey, posturl }: Server): boolean {
   return true
 }
 
-function keepDictionaries(list: unknown): boolean {
+function saveDictionaries(list: unknown): boolean {
   const dictionaries = toRecords<Dictionary>(list)
   if (!dictionaries.length) return false
-  const asOption = (item: DictionaryItem) => ({ ...item, value: item.dictKey, text: item.dictValue })
+  const toOption = (item: DictionaryItem) => ({ ...item, value: item.dictKey, text: item.dictValue })
   setCachedConfig(
     'dictionaryMap',
-    dictionaries.map((one) => ({ ...one, children: toRecords<DictionaryItem>(one.children).map(asOption) })),
+    dictionaries.map((dictionary) => ({
+      ...dictionary,
+      children: toRecords<DictionaryItem>(dictionary.children).map(toOption),
+    })),
   )
   setDictionaryMap()
   return true
 }
 
-function keepServicePackages(packages: unknown): boolean {
+function saveServicePackages(packages: unknown): boolean {
   if (!isRecord(packages) || !Object.keys(packages).length) return false
   const { doctorTeamList, ccspList } = packages
   setCachedConfig('serviceData', {
@@ -56,22 +59,22 @@ function keepServicePackages(packages: unknown): boolean {
       ...team,
       hds: toRecords(team.hds),
     })),
-    ccspList: toRecords<ServicePackages>(ccspList).map((one) => ({
-      ...one,
-      hdoctorSerItemList: toRecords<ServiceItem>(one.hdoctorSerItemList),
+    ccspList: toRecords<ServicePackages>(ccspList).map((servicePackage) => ({
+      ...servicePackage,
+      hdoctorSerItemList: toRecords<ServiceItem>(servicePackage.hdoctorSerItemList),
     })),
   })
   return true
 }
 
-const connectionFailed = (reason: string) => `连接失败: ${reason}`
+const getConnectionFailedText = (reason: string) => `连接失败: ${reason}`
 
 export const referenceRequests: readonly ReferenceRequest[] = [
   {
     title: '登录用户',
     path: 'app/down/user/list',
     timeout: SHORT_TIMEOUT_MS,
-    keep: keepUsers,
+    keep: saveUsers,
     toasts: {
       done: '用户同步完成',
       refused: (_answer, reason) => reason,
@@ -81,7 +84,7 @@ export const referenceRequests: readonly ReferenceRequest[] = [
   {
     title: '字典',
     path: 'app/down/dictionary-map',
-    keep: keepDictionaries,
+    keep: saveDictionaries,
     toasts: { failed: (reason) => `字典数据: ${reason}` },
   },
   {
@@ -99,13 +102,13 @@ export const referenceRequests: readonly ReferenceRequest[] = [
     path: 'app/down/params/list',
     timeout: SHORT_TIMEOUT_MS,
     keep: saveParameters,
-    toasts: { failed: connectionFailed },
+    toasts: { failed: getConnectionFailedText },
   },
   {
     title: '签约服务包',
     path: 'app/down/sys/famContractSerData',
     timeout: SHORT_TIMEOUT_MS,
-    keep: keepServicePackages,
-    toasts: { failed: connectionFailed },
+    keep: saveServicePackages,
+    toasts: { failed: getConnectionFailedText },
   },
 ]

@@ -4,7 +4,7 @@ import { getDoctorList } from '@/config/cache'
 import { installTestPlatform } from '@/platform/testing'
 import { saveSystemData } from './system-data'
 
-it('takes no doctor without a number into the list', async () => {
+it('ignores doctors without a number', async () => {
   installTestPlatform()
   setActivePinia(createPinia())
   await saveSystemData({

@@ -1,4 +1,4 @@
-/** The lists that come together as the server's system data, and where each is kept. */
+/** Saves the lists that the server sends together as its system data. */
 import { isBlank, isRecord, toRecords } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
 import { isSettingOn } from '@/config/settings'
@@ -8,59 +8,62 @@ import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
 import { replaceDietaryPlans } from './dietary-plans'
 
-type Keep = (list: Record<string, unknown>[]) => void | Promise<void>
+type SaveList = (list: Record<string, unknown>[]) => void | Promise<void>
 
-const keepAs =
-  (key: string): Keep =>
+const createCacheSaver =
+  (key: string): SaveList =>
   (list) => {
     setCachedConfig(key, list)
   }
 
-/** "blood_sugar_value" is `bloodSugarValue` in a form. */
+/** Converts "blood_sugar_value" into "bloodSugarValue". */
 const fieldTrans = (name: unknown) =>
   typeof name === 'string' ? name.replace(/_+(.?)/g, (_, letter: string) => letter.toUpperCase()) : name
 
-let regions: Region[] = []
+let receivedRegions: Region[] = []
 
-const lists: Record<string, Keep> = {
-  medicalLibraryList: keepAs('drugLibrary'),
-  diabatesEntrySetList: keepAs('completRateTnb'),
-  hyptensEntrySetList: keepAs('completRateGxy'),
-  /** Who has no number can't be told from nobody. */
+const LIST_SAVERS: Record<string, SaveList> = {
+  medicalLibraryList: createCacheSaver('drugLibrary'),
+  diabatesEntrySetList: createCacheSaver('completRateTnb'),
+  hyptensEntrySetList: createCacheSaver('completRateGxy'),
+  /** Skips doctors without a number: an empty number means that no doctor is selected. */
   doctorList(list) {
-    const numbered = (list as Doctor[]).filter(({ doctorNo }) => !isBlank(doctorNo))
-    if (numbered.length) useAppStore().setDoctorList(numbered)
+    const doctorsWithNumber = (list as Doctor[]).filter(({ doctorNo }) => !isBlank(doctorNo))
+    if (doctorsWithNumber.length) useAppStore().setDoctorList(doctorsWithNumber)
   },
-  townsVillagesList: keepAs('townsVillagesList'),
+  townsVillagesList: createCacheSaver('townsVillagesList'),
   regionList(list) {
-    regions = list as Region[]
+    receivedRegions = list as Region[]
   },
-  /** Only some items of a check-up are carried into the next. */
+  /** Only these items of a check-up are carried over into the next one. */
   checklstEntrySetList(list) {
-    const carried = list.filter(({ entryFrom }) => String(entryFrom) === '1')
+    const carriedOverItems = list.filter(({ entryFrom }) => String(entryFrom) === '1')
     setCachedConfig(
       'checklstEntrySetList',
-      carried.map((entry) => ({ ...entry, markCode: fieldTrans(entry.attributeCode) })),
+      carriedOverItems.map((entry) => ({ ...entry, markCode: fieldTrans(entry.attributeCode) })),
     )
   },
   tcmSetList: replaceDietaryPlans,
 }
 
-/** A list that is missing or empty leaves the earlier one in place. */
+/** Saves all lists of the system data. If one is missing or empty, the earlier one stays. */
 export async function saveSystemData(data: unknown): Promise<boolean> {
   if (!isRecord(data)) return false
-  for (const [name, keep] of Object.entries(lists)) {
+  for (const [name, saveList] of Object.entries(LIST_SAVERS)) {
     const list = toRecords(data[name])
-    if (list.length) await keep(list)
+    if (list.length) await saveList(list)
   }
   platform.storage.set('sysDataLastUpdateTime', Date.now())
   return true
 }
 
-/** Whether the device needs the regions is a setting, which the server sends after them. */
+/**
+ * Saves the received regions if the settings require it. Called at the end, because the server sends the settings after
+ * the regions.
+ */
 export async function saveRegions(): Promise<void> {
-  const received = regions
-  regions = []
-  if (received.length && isSettingOn(useAppStore().setOptions.usePlatformRegion))
-    await updateBladeRegionDB(received)
+  const regionsToSave = receivedRegions
+  receivedRegions = []
+  if (regionsToSave.length && isSettingOn(useAppStore().setOptions.usePlatformRegion))
+    await updateBladeRegionDB(regionsToSave)
 }
