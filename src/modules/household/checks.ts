@@ -9,23 +9,25 @@ export const householdRules = ({ record }: Form): ValidationRules => ({
 })
 
 /**
- * Nobody becomes a member twice, nor the head without the ID number by which the household is known. `written` is the
- * member that is being corrected, `now` what the form makes of them.
+ * Prevents duplicate members, and a head without an ID number, which identifies the household. `storedMember` is the
+ * member before the correction, `enteredMember` the values in the form.
  */
 export const memberRules = (
   members: readonly FamilyMember[],
-  written?: FamilyMember,
-  now?: FamilyMember,
+  storedMember?: FamilyMember,
+  enteredMember?: FamilyMember,
 ): ValidationRules => ({
   certNumId: {
     message: '该居民已是家庭成员',
     fails: (number) =>
-      !isSameIdNumber(written?.certNumId, number) &&
+      !isSameIdNumber(storedMember?.certNumId, number) &&
       members.some(({ certNumId }) => isSameIdNumber(certNumId, number)),
   },
   relationship: {
     message: '请先填写户主的身份证号码',
     fails: (relationship) =>
-      relationship === HEAD_OF_HOUSEHOLD_CODE && relationship !== written?.relationship && !now?.certNumId,
+      relationship === HEAD_OF_HOUSEHOLD_CODE &&
+      relationship !== storedMember?.relationship &&
+      !enteredMember?.certNumId,
   },
 })

@@ -1,29 +1,29 @@
-/** How a household lives: the first tab of its file. */
+/** The form definition of the first tab: address, income, housing and the like. */
 import { createDictionaryOptions, getGridName, getGridOptions } from '@/dictionary/dict-data'
 import { createOptions } from '@/dictionary/options/option'
 import type { Form, FormDefinition } from '@/forms/types'
 import { platform } from '@/platform'
 
-/** The grid of whoever is logged in; without a name when the device doesn't know it. */
+/** Returns the grid of the logged-in doctor. The name is empty if the device's list of grids lacks it. */
 export function getOwnGrid(): { divisionId: string; divisionName: string } {
   const divisionId = String(platform.storage.get('divisionId') ?? '')
   return { divisionId, divisionName: getGridName(divisionId) }
 }
 
-const povertyTypes = createDictionaryOptions(
+const povertyTypeOptions = createDictionaryOptions(
   'poverty_type',
   createOptions('1 贫困户', '2 监测户', '3 普通户'),
 )
 
-const fixed = (...items: `${string} ${string}`[]) => {
-  const list = createOptions(...items)
-  return (_form: Form) => list
+const createFixedOptions = (...items: `${string} ${string}`[]) => {
+  const options = createOptions(...items)
+  return (_form: Form) => options
 }
 
-/** The first one is the form; the others have pages of their own. */
+/** The form definition covers only the first tab. The others are components. */
 export const TABS: readonly [string, string, string] = ['基本信息', '家庭成员', '家庭签约']
 
-export const createHouseholdForm = (accountGrid: string): FormDefinition => ({
+export const createHouseholdForm = (accountGridName: string): FormDefinition => ({
   cards: [
     {
       title: '基本信息',
@@ -44,21 +44,21 @@ export const createHouseholdForm = (accountGrid: string): FormDefinition => ({
           nameKey: 'divisionName',
           options: getGridOptions,
           searchable: true,
-          placeholder: `请选择所属网格${accountGrid && `（当前账号：${accountGrid}）`}`,
+          placeholder: `请选择所属网格${accountGridName && `（当前账号：${accountGridName}）`}`,
           marked: true,
         },
         {
           kind: 'choice',
           label: '家庭经济状况',
           key: 'financialSituation',
-          options: fixed('0 好', '1 良好', '2 差'),
+          options: createFixedOptions('0 好', '1 良好', '2 差'),
         },
-        { kind: 'choice', label: '贫困类型', key: 'povertyType', options: povertyTypes },
+        { kind: 'choice', label: '贫困类型', key: 'povertyType', options: povertyTypeOptions },
         {
           kind: 'select',
           label: '年人均收入（元）',
           key: 'perMonthIncome',
-          options: fixed(
+          options: createFixedOptions(
             '1 1000元及以下',
             '2 1000～1999元',
             '3 2000～3999元',
@@ -70,37 +70,43 @@ export const createHouseholdForm = (accountGrid: string): FormDefinition => ({
           kind: 'choice',
           label: '上网方式',
           key: 'internetConnection',
-          options: fixed('0 有网线', '1 无线网', '2 网吧'),
+          options: createFixedOptions('0 有网线', '1 无线网', '2 网吧'),
         },
         {
           kind: 'choice',
           label: '住房类型',
           key: 'housingType',
-          options: fixed('0 商品房', '1 小区房', '2 农民房'),
+          options: createFixedOptions('0 商品房', '1 小区房', '2 农民房'),
         },
         {
           kind: 'select',
           label: '燃料类型',
           key: 'fuelType',
-          options: fixed('1 液化气', '2 煤', '3 天然气', '4 沼气', '5 柴火', '9 其他'),
+          options: createFixedOptions('1 液化气', '2 煤', '3 天然气', '4 沼气', '5 柴火', '9 其他'),
         },
         {
           kind: 'choice',
           label: '厨房排风设施',
           key: 'kitchExhaustEquip',
-          options: fixed('1 无', '2 油烟机', '3 换气扇', '4 烟囱'),
+          options: createFixedOptions('1 无', '2 油烟机', '3 换气扇', '4 烟囱'),
         },
         {
           kind: 'select',
           label: '饮水类型',
           key: 'drnkWater',
-          options: fixed('1 自来水', '2 井水', '3 过滤水', '4 河湖水', '5 塘水', '9 其他'),
+          options: createFixedOptions('1 自来水', '2 井水', '3 过滤水', '4 河湖水', '5 塘水', '9 其他'),
         },
         {
           kind: 'select',
           label: '厕所类别',
           key: 'toiletType',
-          options: fixed('1 卫生厕所', '2 一格或两格粪池式', '3 马桶', '4 露天粪坑', '5 简易棚厕'),
+          options: createFixedOptions(
+            '1 卫生厕所',
+            '2 一格或两格粪池式',
+            '3 马桶',
+            '4 露天粪坑',
+            '5 简易棚厕',
+          ),
         },
         { kind: 'choice', label: '禽畜栏', key: 'poultryCorral', options: 'sfBirdList' },
         { kind: 'text', label: '备注信息', key: 'remark', wide: true },

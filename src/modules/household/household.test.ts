@@ -23,15 +23,15 @@ import { getAllowedVisitKinds, loadVisitStatus } from './members/visits'
 import { saveHousehold } from './save'
 
 const LI = { residentName: '李秀英', certNumId: '11011919480315012X', infoNum: 'L1', relationship: '02' }
-/** Two people of one name. */
+/** Two members with the same name. */
 const WANG = { residentName: '王伟', certNumId: '110119197003150158', infoNum: 'W1', relationship: '22' }
 const YOUNG_WANG = { ...WANG, certNumId: '110119200503150158', infoNum: 'W2', relationship: '41' }
 
-const line = ({ residentName, infoNum }: typeof LI, serverPackageItems: string) => ({
+const createLine = ({ residentName, infoNum }: typeof LI, serverPackageItems: string) => ({
   ...{ residentName, infoNum, serverPackageItems },
   signFlag: 'y',
 })
-const contract = (
+const createContract = (
   signaTime: string,
   validTermYear: string,
   ...contractItemList: object[]
@@ -39,7 +39,7 @@ const contract = (
   ...{ id: 'C1', no: 'JT1', contractor: '李秀英', signaTime, validTermYear },
   contractItemList: contractItemList as FamilyContract['contractItemList'],
 })
-const household = (...contractFormList: FamilyContract[]): Household => ({
+const createHousehold = (...contractFormList: FamilyContract[]): Household => ({
   ...{ headResidentName: LI.residentName, headCertNum: LI.certNumId, houseNum: 'H1' },
   ...{ divisionId: 'G1', detailAddr: '东岭村1号' },
   familyMemberList: [LI, WANG, YOUNG_WANG],
@@ -56,104 +56,141 @@ beforeEach(async () => {
 afterEach(() => void vi.useRealTimers())
 
 it.each<[what: string, latest: FamilyContract[], start: string | undefined]>([
-  ['without an earlier one begins today', [], '2024-05-10 00:00:00'],
-  ['begins where the last one ends', [contract('2023-06-01', '2024-06-01 00:00:00')], '2024-06-01 00:00:00'],
-  ['begins today after one that has ended', [contract('2022-06-01', '2023-06-01')], '2024-05-10 00:00:00'],
-  ['waits while the last one runs into next year', [contract('2024-01-05', '2025-01-05')], undefined],
+  ['today without an earlier contract', [], '2024-05-10 00:00:00'],
   [
-    'begins where the last one ends that was not terminated',
-    [{ ...contract('2024-06-01', '2025-06-01'), signingStatus: '3' }, contract('2023-06-01', '2024-06-01')],
+    'at the end of the last contract',
+    [createContract('2023-06-01', '2024-06-01 00:00:00')],
     '2024-06-01 00:00:00',
   ],
-])('a new contract %s', (_, latest, start) => {
-  const next = createNextContract(household(...latest), noArchives)
-  expect(next?.signaTime).toBe(start)
-  if (!next) return
-  expect(next).toMatchObject({ contractor: '李秀英', validTerm: '1', houseNum: 'H1' })
-  expect(next).not.toHaveProperty('no')
+  [
+    'today if the last contract has ended',
+    [createContract('2022-06-01', '2023-06-01')],
+    '2024-05-10 00:00:00',
+  ],
+  ['not at all if the last contract ends next year', [createContract('2024-01-05', '2025-01-05')], undefined],
+  [
+    'at the end of the last contract that wasn’t terminated',
+    [
+      { ...createContract('2024-06-01', '2025-06-01'), signingStatus: '3' },
+      createContract('2023-06-01', '2024-06-01'),
+    ],
+    '2024-06-01 00:00:00',
+  ],
+])('starts a new contract %s', (_, latest, start) => {
+  const nextContract = createNextContract(createHousehold(...latest), noArchives)
+  expect(nextContract?.signaTime).toBe(start)
+  if (!nextContract) return
+  expect(nextContract).toMatchObject({ contractor: '李秀英', validTerm: '1', houseNum: 'H1' })
+  expect(nextContract).not.toHaveProperty('no')
 })
 
-it('leaves each member their own line, namesakes and corrected names included', () => {
-  const earlier = contract('2022-06-01', '2023-06-01', line(YOUNG_WANG, '4'), line(WANG, '3'))
-  const renamed = {
-    ...household(earlier),
+it('keeps each member’s contract line, even if a name is shared or was corrected', () => {
+  const earlierContract = createContract(
+    '2022-06-01',
+    '2023-06-01',
+    createLine(YOUNG_WANG, '4'),
+    createLine(WANG, '3'),
+  )
+  const renamedHousehold = {
+    ...createHousehold(earlierContract),
     familyMemberList: [LI, { ...WANG, residentName: '王炜' }, YOUNG_WANG],
   }
-  const lines = createNextContract(renamed, noArchives)!.contractItemList
+  const lines = createNextContract(renamedHousehold, noArchives)!.contractItemList
   expect(lines.map(({ residentName, serverPackageItems }) => residentName! + serverPackageItems)).toEqual([
     '王伟4',
     '王炜3',
     '李秀英',
   ])
-  const removal = { member: WANG, position: 0, others: [YOUNG_WANG], contracts: [earlier] }
+  const removal = { member: WANG, position: 0, others: [YOUNG_WANG], contracts: [earlierContract] }
   expect(removeMemberLines(removal)[0]!.contractItemList).toMatchObject([{ infoNum: 'W2' }])
-  // Whoever is listed twice stays, and so does a namesake who has signed nothing.
+  // The lines stay if the removed member was listed twice, or if it was a namesake who hasn't signed.
   for (const member of [{ ...YOUNG_WANG }, { residentName: WANG.residentName }])
-    expect(removeMemberLines({ ...removal, member, others: [WANG, YOUNG_WANG] })).toEqual([earlier])
+    expect(removeMemberLines({ ...removal, member, others: [WANG, YOUNG_WANG] })).toEqual([earlierContract])
 
-  // One whose archive wasn't uploaded yet has no number.
-  const unfiled = { ...WANG, infoNum: '' }
-  const both = contract('2022-06-01', '2023-06-01', line(YOUNG_WANG, '4'), line(unfiled, '3'))
-  const owners = mapLinesToMembers(both.contractItemList, [unfiled, YOUNG_WANG])
-  expect(both.contractItemList.map((one) => owners.get(one))).toEqual([YOUNG_WANG, unfiled])
-  const unfiledLeft = { member: unfiled, position: 0, others: [YOUNG_WANG], contracts: [both] }
-  expect(removeMemberLines(unfiledLeft)[0]!.contractItemList).toMatchObject([{ infoNum: 'W2' }])
+  // A member whose archive wasn't uploaded yet has no archive number.
+  const memberWithoutArchive = { ...WANG, infoNum: '' }
+  const contractOfBoth = createContract(
+    '2022-06-01',
+    '2023-06-01',
+    createLine(YOUNG_WANG, '4'),
+    createLine(memberWithoutArchive, '3'),
+  )
+  const owners = mapLinesToMembers(contractOfBoth.contractItemList, [memberWithoutArchive, YOUNG_WANG])
+  expect(contractOfBoth.contractItemList.map((one) => owners.get(one))).toEqual([
+    YOUNG_WANG,
+    memberWithoutArchive,
+  ])
+  const removalWithoutArchive = {
+    member: memberWithoutArchive,
+    position: 0,
+    others: [YOUNG_WANG],
+    contracts: [contractOfBoth],
+  }
+  expect(removeMemberLines(removalWithoutArchive)[0]!.contractItemList).toMatchObject([{ infoNum: 'W2' }])
 
   expect(validateContractLines(lines.slice(2))).toBe('请至少选择一名家庭成员进行签约')
   expect(validateContractLines([{ residentName: '王伟', signFlag: 'y' }])).toContain('成员【王伟】')
 })
 
-it('gives a member who was taken out by mistake all back, but nothing in what was signed since', () => {
-  const running = { ...contract('2023-06-01', '2024-06-01', line(LI, '4'), line(WANG, '3')), id: '7' }
-  const signed = contract('2024-06-01', '2025-06-01', line(LI, '4'))
+it('restores a removed member who is added again, but not in contracts that were signed meanwhile', () => {
+  const currentContract = {
+    ...createContract('2023-06-01', '2024-06-01', createLine(LI, '4'), createLine(WANG, '3')),
+    id: '7',
+  }
+  const newContract = createContract('2024-06-01', '2025-06-01', createLine(LI, '4'))
   const member = { ...WANG, relationship: '12' }
-  const deleted = contract('2024-06-01', '2025-06-01', line(WANG, '3'))
-  const removed = { member, position: 1, others: [LI], contracts: [deleted, running] }
-  const [, left] = removeMemberLines(removed)
-  const removal = omitDeletedContracts(removed, [left!])
-  // What was corrected meanwhile stays so.
-  const contractFormList = [signed, { ...left!, phoneNum: '139' }]
-  const back = { familyMemberList: [LI, member], contractFormList: [signed, { ...running, phoneNum: '139' }] }
-  const add = (one: FamilyMember, from = removal, head = {}) =>
-    restoreMember({ ...head, familyMemberList: [LI, one], contractFormList }, from)
-  expect(add({ ...WANG, relationship: '' })).toEqual(back)
+  const deletedContract = createContract('2024-06-01', '2025-06-01', createLine(WANG, '3'))
+  const originalRemoval = { member, position: 1, others: [LI], contracts: [deletedContract, currentContract] }
+  const [, remainingContract] = removeMemberLines(originalRemoval)
+  const removal = omitDeletedContracts(originalRemoval, [remainingContract!])
+  // The contract's phone number was corrected meanwhile. The correction stays.
+  const contractFormList = [newContract, { ...remainingContract!, phoneNum: '139' }]
+  const restoredHousehold = {
+    familyMemberList: [LI, member],
+    contractFormList: [newContract, { ...currentContract, phoneNum: '139' }],
+  }
+  const restoreAs = (addedMember: FamilyMember, usedRemoval = removal, head = {}) =>
+    restoreMember({ ...head, familyMemberList: [LI, addedMember], contractFormList }, usedRemoval)
+  expect(restoreAs({ ...WANG, relationship: '' })).toEqual(restoredHousehold)
   const namesake = { residentName: WANG.residentName }
-  for (const other of [LI, YOUNG_WANG, namesake]) expect(add(other)).toBeUndefined()
-  // Who had no number is known by the name, and gets one later.
-  const unnumbered = { ...removal, member: { ...member, certNumId: '' } }
+  for (const other of [LI, YOUNG_WANG, namesake]) expect(restoreAs(other)).toBeUndefined()
+  // A member without an ID number is recognised by name, even if the number is entered later.
+  const removalWithoutIdNumber = { ...removal, member: { ...member, certNumId: '' } }
   for (const again of [namesake, WANG])
-    expect(add(again, unnumbered)?.contractFormList[1]).toEqual(back.contractFormList[1])
-  const asHead = add({ ...WANG, relationship: '' }, removal, { headCertNum: WANG.certNumId })
-  expect(asHead?.familyMemberList[1]?.relationship).toBe('02')
+    expect(restoreAs(again, removalWithoutIdNumber)?.contractFormList[1]).toEqual(
+      restoredHousehold.contractFormList[1],
+    )
+  const restoredAsHead = restoreAs({ ...WANG, relationship: '' }, removal, { headCertNum: WANG.certNumId })
+  expect(restoredAsHead?.familyMemberList[1]?.relationship).toBe('02')
 })
 
 it.each([
   ['whose archives were never uploaded', [WANG, YOUNG_WANG].map((one) => ({ ...one, infoNum: '' }))],
   ['without ID numbers', [WANG, WANG].map(({ residentName }) => ({ residentName }))],
-])('takes one of two namesakes %s out of a contract, and back in, without touching the other', (_, both) => {
-  const lines = ['', '3'].map((services) => line({ ...WANG, infoNum: '' }, services))
-  const signed = contract('2024-06-01', '2025-06-01', ...lines)
+])('removes and restores only the right one of two namesakes %s', (_, both) => {
+  const lines = ['', '3'].map((services) => createLine({ ...WANG, infoNum: '' }, services))
+  const signedContract = createContract('2024-06-01', '2025-06-01', ...lines)
   for (const position of [0, 1]) {
     const [member, other] = [both[position]!, both[1 - position]!]
-    const removal = { member, position, others: [other], contracts: [signed] }
+    const removal = { member, position, others: [other], contracts: [signedContract] }
     const contractFormList = removeMemberLines(removal)
     expect(contractFormList[0]!.contractItemList).toEqual([lines[1 - position]])
     expect(restoreMember({ familyMemberList: [other], contractFormList }, removal)).toBeUndefined()
     expect(restoreMember({ familyMemberList: [other, { ...member }], contractFormList }, removal)).toEqual({
       familyMemberList: both,
-      contractFormList: [signed],
+      contractFormList: [signedContract],
     })
   }
 })
 
-it('leaves how the last contract was made and ended, its doctor and its dead head out of the next one', () => {
+it('omits the history of the last contract, its former doctor and its deceased head from the next one', () => {
   setCachedConfig('doctorList', [{ doctorNo: 'D2', name: '陈秀兰' }])
-  const kept = { signingTeamNo: 'T1', phoneNum: '139', type: '1' }
-  const former = { divisionId: 'G0', homeAddress: '西岭村2号', signingFamQuatity: 3 }
-  const ended = {
-    ...former,
-    ...contract('2023-06-01', '2024-03-01', { ...line(WANG, '3'), id: 'L1', contractorId: 'C1' }),
-    ...{ ...kept, certNumId: LI.certNumId, infoNum: LI.infoNum, partybName: WANG.residentName },
+  const copiedValues = { signingTeamNo: 'T1', phoneNum: '139', type: '1' }
+  const formerAddress = { divisionId: 'G0', homeAddress: '西岭村2号', signingFamQuatity: 3 }
+  const terminatedContract = {
+    ...formerAddress,
+    ...createContract('2023-06-01', '2024-03-01', { ...createLine(WANG, '3'), id: 'L1', contractorId: 'C1' }),
+    ...{ ...copiedValues, certNumId: LI.certNumId, infoNum: LI.infoNum, partybName: WANG.residentName },
     ...{ contractDocId: 'D1', contractDoc: '周明慧', assesDoc: 'D1', assesDocName: '周明慧' },
     ...{ isTerminContract: 'y', dissolTime: '2024-03-01', dissolver: '周明慧', dissolverSigin: '周' },
     ...{
@@ -165,34 +202,40 @@ it('leaves how the last contract was made and ended, its doctor and its dead hea
     },
     ...{ createId: 1, createPer: 'D1', createName: '周明慧', createUser: '7' },
   }
-  const widowed = { headResidentName: WANG.residentName, headCertNum: WANG.certNumId }
-  const next = createNextContract({ ...household(ended), ...widowed, familyMemberList: [WANG] }, noArchives)
-  expect(next).toEqual({
-    ...{ ...kept, id: 0, houseNum: 'H1', contractor: '', certNumId: '', infoNum: '' },
+  const newHead = { headResidentName: WANG.residentName, headCertNum: WANG.certNumId }
+  const nextContract = createNextContract(
+    { ...createHousehold(terminatedContract), ...newHead, familyMemberList: [WANG] },
+    noArchives,
+  )
+  expect(nextContract).toEqual({
+    ...{ ...copiedValues, id: 0, houseNum: 'H1', contractor: '', certNumId: '', infoNum: '' },
     ...{ partybName: WANG.residentName, divisionId: 'G1', homeAddress: '东岭村1号', signingFamQuatity: 0 },
-    contractItemList: [{ ...line(WANG, '3'), id: 0, contractorId: 0, popClass: '', popClassName: '' }],
+    contractItemList: [{ ...createLine(WANG, '3'), id: 0, contractorId: 0, popClass: '', popClassName: '' }],
     ...{ validTerm: '1', signaTime: '2024-05-10 00:00:00', validTermYear: '2025-05-10 00:00:00' },
   })
 
-  // The server may still list him in the last contract, and he signs nothing any more.
-  const listed = { ...ended, contractItemList: [line(LI, '4'), line(WANG, '3')] }
-  const renewed = createNextContract(
-    { ...household(listed), ...widowed, familyMemberList: [WANG] },
+  // The server may still list the deceased head in the last contract. He must not sign the next one.
+  const contractWithFormerHead = {
+    ...terminatedContract,
+    contractItemList: [createLine(LI, '4'), createLine(WANG, '3')],
+  }
+  const renewedContract = createNextContract(
+    { ...createHousehold(contractWithFormerHead), ...newHead, familyMemberList: [WANG] },
     noArchives,
   )!
-  expect(renewed.contractItemList.map(({ signFlag }) => signFlag)).toEqual(['n', 'y'])
+  expect(renewedContract.contractItemList.map(({ signFlag }) => signFlag)).toEqual(['n', 'y'])
 
-  // Each of the two is judged alone.
-  const byOthers = { ...ended, contractDocId: 'D2', partybName: '孙丽萍' }
-  expect(createNextContract(household(byOthers), noArchives)).toMatchObject({
+  // Here only party B is unknown, so the contractor stays.
+  const contractWithUnknownPartyB = { ...terminatedContract, contractDocId: 'D2', partybName: '孙丽萍' }
+  expect(createNextContract(createHousehold(contractWithUnknownPartyB), noArchives)).toMatchObject({
     ...{ contractor: LI.residentName, certNumId: LI.certNumId, infoNum: LI.infoNum },
     ...{ partybName: '', contractDocId: 'D2' },
   })
 
-  // The last one names the son beside the numbers of whoever has signed before him.
-  const byAnother = { ...ended, contractor: WANG.residentName }
-  const alone = { ...household(byAnother), familyMemberList: [LI, WANG] }
-  expect(createNextContract(alone, noArchives)).toMatchObject({
+  // The last contract names the son, but with the ID number of the former contractor.
+  const contractWithWrongNumber = { ...terminatedContract, contractor: WANG.residentName }
+  const householdOfTwo = { ...createHousehold(contractWithWrongNumber), familyMemberList: [LI, WANG] }
+  expect(createNextContract(householdOfTwo, noArchives)).toMatchObject({
     ...{ contractor: WANG.residentName, certNumId: WANG.certNumId, infoNum: WANG.infoNum },
   })
 })
@@ -200,44 +243,63 @@ it('leaves how the last contract was made and ended, its doctor and its dead hea
 it.each([
   ['2023-05-31', { familyPhone: '131', phoneNum: '132' }],
   ['2023-06-02', { familyPhone: '137', phoneNum: '139' }],
-])('begins a new contract with the later telephone numbers, corrected on %s', (day, numbers) => {
-  const last = { ...contract('2023-06-01', '2024-06-01'), familyPhone: '131', phoneNum: '132' }
-  const archives = { ...noArchives, archiveOf: () => ({ phoneNum: '139', lastTime: Date.parse(day) }) }
-  expect(createNextContract({ ...household(last), familyPhone: '137' }, archives)).toMatchObject(numbers)
-})
+])(
+  'uses the newer telephone numbers in a new contract, where the archive was changed on %s',
+  (day, numbers) => {
+    const lastContract = {
+      ...createContract('2023-06-01', '2024-06-01'),
+      familyPhone: '131',
+      phoneNum: '132',
+    }
+    const archives = { ...noArchives, archiveOf: () => ({ phoneNum: '139', lastTime: Date.parse(day) }) }
+    expect(
+      createNextContract({ ...createHousehold(lastContract), familyPhone: '137' }, archives),
+    ).toMatchObject(numbers)
+  },
+)
 
-it('keeps the telephone number that was told when signing, whatever else was corrected since', () => {
-  const last = { ...contract('2023-06-01', '2024-06-01'), familyPhone: '131' }
-  const before = { ...contract('2022-06-01', '2023-06-01'), familyPhone: '137' }
+it('keeps the telephone number from the last signing if the household still has an older one', () => {
+  const lastContract = { ...createContract('2023-06-01', '2024-06-01'), familyPhone: '131' }
+  const earlierContract = { ...createContract('2022-06-01', '2023-06-01'), familyPhone: '137' }
   const archives = { ...noArchives, archiveOf: () => ({ lastTime: Date.parse('2023-06-02') }) }
-  const next = createNextContract({ ...household(before, last), familyPhone: '137' }, archives)
-  expect(next).toMatchObject({ familyPhone: '131' })
+  const nextContract = createNextContract(
+    { ...createHousehold(earlierContract, lastContract), familyPhone: '137' },
+    archives,
+  )
+  expect(nextContract).toMatchObject({ familyPhone: '131' })
 })
 
-it('begins like the contract that holds, not like the terminated one of that day', () => {
+it('copies the valid contract into the next one, not the terminated one of the same day', () => {
   const day = ['2023-06-01', '2024-06-01'] as const
-  const terminated = { ...contract(...day), signingStatus: '3', phoneNum: '138' }
-  const signedAnew = { ...contract(...day), signingStatus: '2', phoneNum: '139' }
-  expect(createNextContract(household(terminated, signedAnew), noArchives)).toMatchObject({ phoneNum: '139' })
+  const terminatedContract = { ...createContract(...day), signingStatus: '3', phoneNum: '138' }
+  const validContract = { ...createContract(...day), signingStatus: '2', phoneNum: '139' }
+  expect(createNextContract(createHousehold(terminatedContract, validContract), noArchives)).toMatchObject({
+    phoneNum: '139',
+  })
 })
 
-it('lets the head sign again under the name that was corrected since', () => {
+it('uses the corrected name of the head in the next contract', () => {
   saveCorrectedName(LI.certNumId, '李秀因', LI.residentName)
-  const misspelt = { contractor: '李秀因', partybName: '李秀因' }
+  const misspeltNames = { contractor: '李秀因', partybName: '李秀因' }
   for (const certNumId of [LI.certNumId, '']) {
-    const last = { ...contract('2022-06-01', '2023-06-01'), ...misspelt, certNumId }
-    expect(createNextContract(household(last), noArchives)).toMatchObject({
+    const lastContract = { ...createContract('2022-06-01', '2023-06-01'), ...misspeltNames, certNumId }
+    expect(createNextContract(createHousehold(lastContract), noArchives)).toMatchObject({
       ...{ contractor: LI.residentName, partybName: LI.residentName, certNumId: LI.certNumId },
     })
   }
 })
 
-it('promises nobody anew what no package has any more', () => {
+it('omits services from a new contract that no package contains any more', () => {
   const hdoctorSerItemList = [{ serNo: '3', servItemName: '健康咨询' }]
   setCachedConfig('serviceData', { ccspList: [{ popClass: '00', popClassName: '', hdoctorSerItemList }] })
-  const named = { serverPackageItemNames: '旧项目\n健康咨询' }
-  const last = contract('2022-06-01', '2023-06-01', { ...line(LI, '9,3'), ...named }, line(WANG, '9'))
-  const lines = createNextContract(household(last), noArchives)!.contractItemList
+  const serviceNames = { serverPackageItemNames: '旧项目\n健康咨询' }
+  const lastContract = createContract(
+    '2022-06-01',
+    '2023-06-01',
+    { ...createLine(LI, '9,3'), ...serviceNames },
+    createLine(WANG, '9'),
+  )
+  const lines = createNextContract(createHousehold(lastContract), noArchives)!.contractItemList
   expect(lines).toMatchObject([
     { serverPackageItems: '3', serverPackageItemNames: '健康咨询' },
     { serverPackageItems: '', serverPackageItemNames: '' },
@@ -246,70 +308,97 @@ it('promises nobody anew what no package has any more', () => {
   expect(validateContractLines(lines)).toBe('成员【王伟】已开启签约，但尚未选择服务包')
 })
 
-it('corrects the contract that was opened, though a synchronisation has moved and numbered it since', () => {
-  const signed = { ...contract('2024-05-10', '2025-05-10', { ...line(LI, '3'), id: 0 }), id: 0, no: '' }
-  const colleagues = { ...contract('2024-05-09', '2025-05-09'), id: 0, no: '' }
-  const numbered = { id: 'C2', no: 'JT2', contractItemList: [{ ...line(LI, '3'), id: 'L2' }] }
-  const corrected = { ...signed, phoneNum: '138', contractItemList: [{ ...line(LI, '4'), id: 0 }] }
-  expect(replaceContract([colleagues, { ...signed, ...numbered }], corrected, signed)).toEqual([
-    colleagues,
-    { ...corrected, ...numbered, contractItemList: [{ ...line(LI, '4'), id: 'L2' }] },
+it('corrects the opened contract, even if a synchronisation has moved and numbered it meanwhile', () => {
+  const openedContract = {
+    ...createContract('2024-05-10', '2025-05-10', { ...createLine(LI, '3'), id: 0 }),
+    id: 0,
+    no: '',
+  }
+  const colleaguesContract = { ...createContract('2024-05-09', '2025-05-09'), id: 0, no: '' }
+  const serverValues = { id: 'C2', no: 'JT2', contractItemList: [{ ...createLine(LI, '3'), id: 'L2' }] }
+  const correctedContract = {
+    ...openedContract,
+    phoneNum: '138',
+    contractItemList: [{ ...createLine(LI, '4'), id: 0 }],
+  }
+  expect(
+    replaceContract(
+      [colleaguesContract, { ...openedContract, ...serverValues }],
+      correctedContract,
+      openedContract,
+    ),
+  ).toEqual([
+    colleaguesContract,
+    { ...correctedContract, ...serverValues, contractItemList: [{ ...createLine(LI, '4'), id: 'L2' }] },
   ])
 })
 
-it('waits for its upload again only when what the server lists has changed', async () => {
-  const blank = { read: {}, shown: {} }
-  const { id, record: first } = await saveHousehold({ ...blank, now: { ...household(), houseNum: '' } })
-  // The page that goes on with it can tell that it is later than the last contract.
-  expect(first.handeTime).toContain('2024-05-10')
-  const stored = async () =>
+it('resets the upload status only if a value in the server’s list has changed', async () => {
+  const emptyVersions = { read: {}, shown: {} }
+  const { id, record: firstRecord } = await saveHousehold({
+    ...emptyVersions,
+    now: { ...createHousehold(), houseNum: '' },
+  })
+  // The page needs this time to compare the household with the last contract.
+  expect(firstRecord.handeTime).toContain('2024-05-10')
+  const readRow = async () =>
     (await findModel<{ uploadStatus: string; data: string }>('familyFile', 'true'))[0]!
-  // Taken in by the server meanwhile.
-  const sent = { ...first, id: '1234567890123456789', houseNum: 'H9', updateTime: '2030-01-01 00:00:00' }
-  await editRow('familyFile', id, { uploadStatus: '已上传', houseNum: 'H9', data: JSON.stringify(sent) })
+  // The household was uploaded meanwhile.
+  const uploadedRecord = {
+    ...firstRecord,
+    id: '1234567890123456789',
+    houseNum: 'H9',
+    updateTime: '2030-01-01 00:00:00',
+  }
+  await editRow('familyFile', id, {
+    uploadStatus: '已上传',
+    houseNum: 'H9',
+    data: JSON.stringify(uploadedRecord),
+  })
 
-  const save = (now: StoredRecord, row = id) => saveHousehold({ id: row, read: sent, shown: sent, now })
-  await save({ ...sent, fuelType: '3' })
-  expect(await stored()).toMatchObject({ uploadStatus: '已上传' })
-  const record = parseRecord((await stored()).data)!
+  const save = (now: StoredRecord, row = id) =>
+    saveHousehold({ id: row, read: uploadedRecord, shown: uploadedRecord, now })
+  await save({ ...uploadedRecord, fuelType: '3' })
+  expect(await readRow()).toMatchObject({ uploadStatus: '已上传' })
+  const record = parseRecord((await readRow()).data)!
   expect(record).toMatchObject({ id: '1234567890123456789', houseNum: 'H9', fuelType: '3' })
   expect(record.handeTime).toBe('2030-01-01 00:00:01')
 
-  // Who only looks at a refused one leaves the reason in sight.
+  // Saving a refused household without changes keeps the reason.
   await editRow('familyFile', id, { uploadStatus: '上传失败', reason: '日期有误' })
-  await save(sent)
-  expect(await stored()).toMatchObject({ uploadStatus: '上传失败', reason: '日期有误' })
-  await save({ ...sent, fuelType: '4' })
-  expect(await stored()).toMatchObject({ uploadStatus: '未上传', reason: '' })
+  await save(uploadedRecord)
+  expect(await readRow()).toMatchObject({ uploadStatus: '上传失败', reason: '日期有误' })
+  await save({ ...uploadedRecord, fuelType: '4' })
+  expect(await readRow()).toMatchObject({ uploadStatus: '未上传', reason: '' })
 
   await editRow('familyFile', id, { uploadStatus: '已上传' })
-  await save({ ...sent, familyPhone: '139' })
-  expect(await stored()).toMatchObject({ uploadStatus: '未上传', itemId: '1234567890123456789' })
+  await save({ ...uploadedRecord, familyPhone: '139' })
+  expect(await readRow()).toMatchObject({ uploadStatus: '未上传', itemId: '1234567890123456789' })
 
-  // Back from the journal without its people, whose names were in the row.
+  // The household was recovered from the journal, but the record in `data` was lost.
   await editRow('familyFile', id, { reason: FORM_LOST_REASON })
-  await save({ ...sent, familyPhone: '139' })
-  expect(await stored()).toMatchObject({ uploadStatus: '未上传', reason: '' })
-  await expect(save(sent, id + 1)).rejects.toThrow('已删除或不存在')
+  await save({ ...uploadedRecord, familyPhone: '139' })
+  expect(await readRow()).toMatchObject({ uploadStatus: '未上传', reason: '' })
+  await expect(save(uploadedRecord, id + 1)).rejects.toThrow('已删除或不存在')
 })
 
-it('has nobody as a member twice', () => {
+it('rejects duplicate members', () => {
   const { fails } = memberRules([LI, WANG]).certNumId as ValidationRule
   expect([fails(LI.certNumId.toLowerCase()), fails(YOUNG_WANG.certNumId), fails('')]).toEqual([
     true,
     false,
     false,
   ])
-  const corrected = memberRules([LI, WANG], WANG).certNumId as ValidationRule
-  expect([corrected.fails(WANG.certNumId), corrected.fails(LI.certNumId)]).toEqual([false, true])
+  const correctionRule = memberRules([LI, WANG], WANG).certNumId as ValidationRule
+  expect([correctionRule.fails(WANG.certNumId), correctionRule.fails(LI.certNumId)]).toEqual([false, true])
 })
 
 it.each([
   { head: WANG, relations: ['', '02', '41'] },
   { head: LI, relations: ['02', '22', '41'] },
   { head: { certNumId: '110119194803150158' }, relations: ['', '22', '41'] },
-])('marks nobody but the head as such', ({ head, relations }) => {
-  const { familyMemberList } = household()
+])('marks only the head of the household as its head', ({ head, relations }) => {
+  const { familyMemberList } = createHousehold()
   const members = setHouseholdHead(familyMemberList, head.certNumId)
   expect(members.map(({ relationship }) => relationship)).toEqual(relations)
   expect(setHouseholdHead(members, LI.certNumId, familyMemberList)).toEqual(familyMemberList)
@@ -318,7 +407,7 @@ it.each([
 it.each<[what: string, visits: [month: number, visitEffect: string][], status: string | undefined]>([
   ['was missed', [[4, '2']], undefined],
   [
-    'was missed after they had been met',
+    'was missed after an earlier visit',
     [
       [4, '1'],
       [5, '2'],
@@ -326,7 +415,7 @@ it.each<[what: string, visits: [month: number, visitEffect: string][], status: s
     '已随访',
   ],
   [
-    'has died before the quarter began',
+    'died before the quarter began',
     [
       [1, '1'],
       [2, '3'],
@@ -334,14 +423,14 @@ it.each<[what: string, visits: [month: number, visitEffect: string][], status: s
     '已终止管理',
   ],
   [
-    'was taken on again',
+    'is followed up again',
     [
       [1, '3'],
       [2, '1'],
     ],
     undefined,
   ],
-])('says of a member who %s what is left to do', async (_, visits, status) => {
+])('returns the visit status of a member who %s', async (_, visits, status) => {
   const visit = { certNumId: WANG.certNumId.toLowerCase(), type: 2 }
   const rows = visits.map(([month, visitEffect], i) => ({
     ...{ id: i + 1, ...visit, followupDate: Date.UTC(2024, month - 1, 2) },
@@ -351,7 +440,7 @@ it.each<[what: string, visits: [month: number, visitEffect: string][], status: s
   expect((await loadVisitStatus([WANG]))(WANG, 'diabetes')).toBe(status)
 })
 
-it('takes no visit without a day for one of this quarter', async () => {
+it('ignores visits without a day', async () => {
   const visit = {
     ...toColumns('commonFollowUp', { certNumId: WANG.certNumId, followupDate: null }),
     data: '{}',
@@ -362,7 +451,7 @@ it('takes no visit without a day for one of this quarter', async () => {
   expect((await loadVisitStatus([WANG]))(WANG, 'general')).toBe('已终止管理')
 })
 
-it('knows who is still to be visited this quarter, and whose archive is gone', async () => {
+it('finds the visits that are due this quarter, and missing or deleted archives', async () => {
   const visit = { certNumId: WANG.certNumId, type: 1 }
   await addModel('followUp', { id: 1, ...visit, followupDate: Date.UTC(2024, 3, 1) })
   await addModel('followUp', {

@@ -1,4 +1,4 @@
-/** The rows of the list of households, with what other records say about their people. */
+/** Reads the rows of the household list, with the members' visit status and deleted archives. */
 
 import dayjs from 'dayjs'
 import { normalizeIdNumber } from '@/common/id-card'
@@ -28,90 +28,90 @@ import {
   readMemberVisits,
 } from './visit-status'
 
-const NONE: readonly string[] = []
+const NO_SELECTION: readonly string[] = []
 
 export const defaultHouseholdFilters = {
   searchText: '',
   divisionId: '',
-  uploadStatus: NONE,
-  visitStatus: NONE,
-  /** "1" ends before the next month begins. */
+  uploadStatus: NO_SELECTION,
+  visitStatus: NO_SELECTION,
+  /** "1" finds households whose contract ends this month or earlier, and those without a contract. */
   renewal: NO_FILTER,
-  createDate: NONE,
+  createDate: NO_SELECTION,
 }
 
-const REFUSED = `familyFile.uploadStatus IS '上传失败'`
-const WAITS = buildUnsentCondition(businessTables.familyFile)
+const REFUSED_CONDITION = `familyFile.uploadStatus IS '上传失败'`
+const UNSENT_CONDITION = buildUnsentCondition(businessTables.familyFile)
 
-/** Also a household that says "已上传" may hold what the server doesn't have yet. */
-const HAS_STATUS: Record<string, string> = {
-  已上传: `NOT ${WAITS}`,
-  未上传: `${WAITS} AND NOT ${REFUSED}`,
-  上传失败: REFUSED,
+/** The column says "已上传" even if some changes are still unsent, so the list's status is calculated. */
+const STATUS_CONDITIONS: Record<string, string> = {
+  已上传: `NOT ${UNSENT_CONDITION}`,
+  未上传: `${UNSENT_CONDITION} AND NOT ${REFUSED_CONDITION}`,
+  上传失败: REFUSED_CONDITION,
 }
-export const archiveStatuses = Object.keys(HAS_STATUS)
+export const archiveStatuses = Object.keys(STATUS_CONDITIONS)
 
-const statusColumn = `CASE ${Object.entries(HAS_STATUS)
+const UPLOAD_STATUS_SQL = `CASE ${Object.entries(STATUS_CONDITIONS)
   .map(([status, condition]) => `WHEN ${condition} THEN '${status}'`)
   .join(' ')} END AS uploadStatus`
 
-const nextMonth = () => dayjs().add(1, 'month').startOf('month').valueOf()
+const getNextMonthStart = () => dayjs().add(1, 'month').startOf('month').valueOf()
 
-function conditionsOf(asked: typeof defaultHouseholdFilters): FilterCondition[] {
-  const { searchText, divisionId, uploadStatus, visitStatus, renewal, createDate } = asked
+function buildConditions(filters: typeof defaultHouseholdFilters): FilterCondition[] {
+  const { searchText, divisionId, uploadStatus, visitStatus, renewal, createDate } = filters
   return combineFilters(
     filterByResident(searchText, 'familyMembers', 'headCertNum'),
     filterByGrid(divisionId),
     uploadStatus.length > 0 && {
-      any: uploadStatus.map((status) => ({ sql: HAS_STATUS[status] ?? 'false' })),
+      any: uploadStatus.map((status) => ({ sql: STATUS_CONDITIONS[status] ?? 'false' })),
     },
     filterByDays('createDate', createDate),
     renewal !== NO_FILTER && {
       column: 'signingTime',
       operator: 'between',
-      values: renewal === '1' ? [0, nextMonth()] : [nextMonth() + 1, Number.MAX_SAFE_INTEGER],
+      values: renewal === '1' ? [0, getNextMonthStart()] : [getNextMonthStart() + 1, Number.MAX_SAFE_INTEGER],
     },
     filterByVisitStatus(visitStatus),
   )
 }
 
-const OWN_COLUMNS = ['id', 'houseNum', 'familyMembers', 'divisionId', 'createDate'] as const
-const FATE_COLUMNS = ['reason', 'syncOrphanRevertedToNotUploadedAt'] as const
+const HOUSEHOLD_COLUMNS = ['id', 'houseNum', 'familyMembers', 'divisionId', 'createDate'] as const
+const UPLOAD_COLUMNS = ['reason', 'syncOrphanRevertedToNotUploadedAt'] as const
 
-type Column = (typeof OWN_COLUMNS)[number] | (typeof FATE_COLUMNS)[number] | 'uploadStatus'
+type SelectedColumn = (typeof HOUSEHOLD_COLUMNS)[number] | (typeof UPLOAD_COLUMNS)[number] | 'uploadStatus'
 type StoredRow = RowWithForm<
-  Pick<TableRow<'familyFile'>, Column> & { residentName: string | null; certNumId: string | null }
+  Pick<TableRow<'familyFile'>, SelectedColumn> & { residentName: string | null; certNumId: string | null }
 >
 
 export interface MemberLine {
   text: string
   status?: MemberStatus
-  /** There was an archive, and the doctor has deleted it. */
+  /** The member had an archive, and it was deleted. */
   isArchiveDeleted: boolean
 }
 
 export interface HouseholdRow extends StoredRow {
-  /** For the column that most lists have. */
+  /** For `SavedTimeCell`, which all lists share. */
   lastTime: StoredRow['createDate']
   members: MemberLine[]
   visitStatus: HouseholdStatus
-  /** Why visits of its people were refused. */
+  /** Why the server refused visits of household members. */
   failures: string[]
 }
 
-const membersOf = ({ form }: Pick<StoredRow, 'form'>) => parseHousehold(form)?.familyMemberList ?? []
+const getMembers = ({ form }: Pick<StoredRow, 'form'>) => parseHousehold(form)?.familyMemberList ?? []
 
-/** The ID numbers of the head and the members, each once. */
+/** Returns the ID numbers of the heads and members, without duplicates. */
 export const extractFamilyCertNumIds = (rows: readonly Pick<StoredRow, 'certNumId' | 'form'>[]): string[] => [
   ...new Set(
     rows
-      .flatMap((row) => [row.certNumId, ...membersOf(row).map(({ certNumId }) => certNumId)])
+      .flatMap((row) => [row.certNumId, ...getMembers(row).map(({ certNumId }) => certNumId)])
       .map(normalizeIdNumber)
       .filter(Boolean),
   ),
 ]
 
-async function findDeletedArchives(numbers: readonly string[]): Promise<Set<string>> {
+async function findNumbersWithDeletedArchive(numbers: readonly string[]): Promise<Set<string>> {
   const rows = await sqlModel<{ number: string }>(
     `SELECT upper(certNumId) AS number FROM profile WHERE ${buildResidentsCondition()}
      GROUP BY number HAVING NOT max(${notDeletedCondition()})`,
@@ -120,12 +120,20 @@ async function findDeletedArchives(numbers: readonly string[]): Promise<Set<stri
   return new Set(rows.map(({ number }) => number))
 }
 
-/** The names in the order of the column, each with its ID number. Two people of one name keep their own. */
-function namedMembers(row: StoredRow): { text: string; number: string }[] {
-  const known = [...membersOf(row), { residentName: row.residentName ?? '', certNumId: row.certNumId ?? '' }]
+/**
+ * Returns the members in the order of the column `familyMembers`, with their ID numbers. Each number is used only once,
+ * because members can share a name.
+ */
+function getListedMembers(row: StoredRow): { text: string; number: string }[] {
+  const unmatchedMembers = [
+    ...getMembers(row),
+    { residentName: row.residentName ?? '', certNumId: row.certNumId ?? '' },
+  ]
   return parseFamilySignMemberText(row.familyMembers).map(({ residentName, relationshipCode }) => {
-    const position = known.findIndex((member) => String(member.residentName ?? '').trim() === residentName)
-    const [member] = position < 0 ? [] : known.splice(position, 1)
+    const position = unmatchedMembers.findIndex(
+      (member) => String(member.residentName ?? '').trim() === residentName,
+    )
+    const [member] = position < 0 ? [] : unmatchedMembers.splice(position, 1)
     return {
       text: `${residentName} - ${getRelationName(relationshipCode)}`,
       number: normalizeIdNumber(member?.certNumId),
@@ -134,39 +142,42 @@ function namedMembers(row: StoredRow): { text: string; number: string }[] {
 }
 
 export async function readHouseholds(
-  asked: typeof defaultHouseholdFilters,
-  window: Pagination,
+  filters: typeof defaultHouseholdFilters,
+  pagination: Pagination,
 ): Promise<PagedRows<HouseholdRow>> {
   const page = await readListPage<StoredRow>(
     {
-      conditions: conditionsOf(asked),
+      conditions: buildConditions(filters),
       table: 'familyFile',
       columns: [
-        ...OWN_COLUMNS,
-        ...FATE_COLUMNS,
-        statusColumn,
+        ...HOUSEHOLD_COLUMNS,
+        ...UPLOAD_COLUMNS,
+        UPLOAD_STATUS_SQL,
         'headResidentName AS residentName',
         'headCertNum AS certNumId',
       ],
       formFields: ['familyMemberList', 'contractFormList'],
       order: ['createDate'],
     },
-    window,
+    pagination,
   )
   const numbers = extractFamilyCertNumIds(page.rows)
-  const [visits, deleted] = await Promise.all([readMemberVisits(numbers), findDeletedArchives(numbers)])
+  const [visits, numbersWithDeletedArchive] = await Promise.all([
+    readMemberVisits(numbers),
+    findNumbersWithDeletedArchive(numbers),
+  ])
   const rows = page.rows.map((row): HouseholdRow => {
-    const own = extractFamilyCertNumIds([row]).map((number) => visits.get(number))
+    const householdVisits = extractFamilyCertNumIds([row]).map((number) => visits.get(number))
     return {
       ...row,
       lastTime: row.createDate,
-      members: namedMembers(row).map(({ text, number }) => ({
+      members: getListedMembers(row).map(({ text, number }) => ({
         text,
         status: visits.get(number)?.status,
-        isArchiveDeleted: deleted.has(number),
+        isArchiveDeleted: numbersWithDeletedArchive.has(number),
       })),
-      visitStatus: getWorstStatus(own.map((one) => one?.status)),
-      failures: own.flatMap((one) => one?.failures ?? []),
+      visitStatus: getWorstStatus(householdVisits.map((one) => one?.status)),
+      failures: householdVisits.flatMap((one) => one?.failures ?? []),
     }
   })
   return { ...page, rows }

@@ -1,4 +1,4 @@
-/** The households of the doctor's villages, with who of them is still to be visited or uploaded. */
+/** The list of households, with the upload status of each household and of its members' visits. */
 import { $toast } from '@/common/toast'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
 import { confirmAndDeleteRecords, getDeletionQuestion } from '@/lists/delete-records'
@@ -24,26 +24,29 @@ const { page, table, name } = recordKinds.household
 const toOptions = (statuses: readonly string[], prefix = '') =>
   statuses.map((status) => ({ value: status, text: `${prefix}${status}` }))
 
-const renewalList = createYesNoOptions('本月度需签约/续约')
+const renewalOptions = createYesNoOptions('本月度需签约/续约')
 
-const open = (row: HouseholdRow, index: 0 | 1 | 2, more = {}) =>
+const openHouseholdPage = (row: HouseholdRow, tabIndex: 0 | 1 | 2, moreParams = {}) =>
   $goLevel2(page, row.certNumId ?? '', 'navigateTo', {
     mode: 'info',
     type: 'edit',
     id: row.id,
-    index,
-    ...more,
+    index: tabIndex,
+    ...moreParams,
   })
 
 async function handleAddSign(row: HouseholdRow): Promise<void> {
   if (!(await platform.feedback.ask({ title: '提示', content: '是否直接签约？' }))) return
-  const latest = findLatestFamilyContractForm(omitTerminatedContracts(row.form.contractFormList))
-  if (endsInLaterYear(latest?.validTermYear)) $toast('当前时间内不可签约')
-  // Back here once it is signed.
-  else await open(row, 2, { mode: '', keepsList: true })
+  const latestContract = findLatestFamilyContractForm(omitTerminatedContracts(row.form.contractFormList))
+  if (endsInLaterYear(latestContract?.validTermYear)) $toast('当前时间内不可签约')
+  // The page returns to this list after the contract is signed.
+  else await openHouseholdPage(row, 2, { mode: '', keepsList: true })
 }
 
-/** The server takes a household in by its number, so one without is linked first. */
+/**
+ * The server assigns the house number when the head's archive is uploaded. Unless the settings say otherwise, it accepts
+ * no household without one.
+ */
 const isUploadable = ({ houseNum }: HouseholdRow) =>
   useAppStore().setOptions.houseNumCheck === false || houseNum !== ''
 
@@ -59,7 +62,7 @@ export const createHouseholdListConfig = (
       options: toOptions(archiveStatuses, '家庭档案-'),
     },
     { control: 'choices', field: 'visitStatus', label: '随访上传', options: toOptions(householdStatuses) },
-    { control: 'choice', field: 'renewal', options: renewalList },
+    { control: 'choice', field: 'renewal', options: renewalOptions },
     {
       control: 'calendar',
       field: 'createDate',
@@ -82,8 +85,12 @@ export const createHouseholdListConfig = (
   ],
   toolbar: {},
   actions: {
-    handleEdit: (row) => open(row, 0),
-    handleFollowup: { label: '随访', type: 'success', run: (row) => open(row, 1, { openFollowup: '1' }) },
+    handleEdit: (row) => openHouseholdPage(row, 0),
+    handleFollowup: {
+      label: '随访',
+      type: 'success',
+      run: (row) => openHouseholdPage(row, 1, { openFollowup: '1' }),
+    },
     handleAddSign: { label: '签约', type: 'purple', run: handleAddSign },
     handleDel: (row) => confirmAndDeleteRecords({ table, row, question: getDeletionQuestion(row, name) }),
   },

@@ -1,13 +1,13 @@
 import type { RecordKind } from '@/records/record-kind'
 
-const common = {
+const commonProperties = {
   table: 'familyFile',
   page: '/pages/demo/fang/familyInfo',
   list: '/pages/demo/fang/familyList',
 } as const
 
 export const household = {
-  ...common,
+  ...commonProperties,
   name: '家庭档案',
   showPage: () => import('./page.vue'),
   title: '家庭档案详情',
@@ -16,14 +16,14 @@ export const household = {
   listTitle: '家庭档案管理',
   menu: 'contracts',
   menus: { contracts: { type: '2', name: '家庭档案管理' } },
-  way: { key: 'family-file', find: async () => (await import('./way')).wayToHousehold },
+  way: { key: 'family-file', find: async () => (await import('./way')).householdRoute },
   upload: async () => (await import('./upload')).householdUpload,
 } as const satisfies RecordKind
 
-/** Part of a household, and the way to it for whoever comes from the visits. */
+/** The household page again, opened on its contracts tab. It has its own entry in the menu of the follow-ups. */
 export const householdContract = {
-  ...common,
+  ...commonProperties,
   name: '家庭医生签约',
   menus: { followUps: { type: '6', name: '家庭医生签约' } },
-  way: { key: 'family-sign', find: async () => (await import('./way')).wayToContracts },
+  way: { key: 'family-sign', find: async () => (await import('./way')).contractsRoute },
 } as const satisfies RecordKind

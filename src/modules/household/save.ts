@@ -13,10 +13,10 @@ import { isEdited, type RecordEdit, type SavedRow, saveRecord } from '@/records/
 import type { StoredRecord } from '@/records/stored'
 
 /**
- * What the server shows in its lists: only a change here takes back that the household is uploaded. That something else
- * waits, `isUnsent` tells.
+ * Keys that the server shows in its lists. Only a change to one of them resets the upload status. Other changes are
+ * still uploaded: `serverData` marks the household as unsent.
  */
-const SUMMARY = [
+const SERVER_LIST_KEYS = [
   'headCertNum',
   'headResidentName',
   'houseNum',
@@ -29,7 +29,7 @@ const SUMMARY = [
 
 export const HOUSEHOLD_DELETED_MESSAGE = '该家庭档案已删除或不存在'
 
-/** What the archive of the head or the server's answer to it says, the row may know alone. */
+/** Adds the house number and the server identifier from the row's columns. `data` may lack them. */
 export function parseHouseholdRow({ data, houseNum, itemId }: TableRow<'familyFile'>): Household | undefined {
   const household = parseHousehold(data)
   return (
@@ -41,9 +41,10 @@ export function parseHouseholdRow({ data, houseNum, itemId }: TableRow<'familyFi
   )
 }
 
-/** As the server wants it after a change here. */
-function signed(household: Household): Household {
-  // The merge with the server's households takes the later version, whatever this device's clock says.
+/** Sets the marks that tell the server what was changed, and the time of the change. */
+function markAsChanged(household: Household): Household {
+  // When households are merged, the later version wins. So the time must be later than the server's, even if this
+  // device's clock is slow.
   const now = Math.max(Date.now(), (parseTime(household.updateTime, 'local') ?? 0) + 1000)
   return {
     ...household,
@@ -53,26 +54,25 @@ function signed(household: Household): Household {
   }
 }
 
-const columnsOf = (edit: RecordEdit) => (record: StoredRecord, row?: TableRow<'familyFile'>) => {
-  const household = signed(record as Household)
+const createColumnBuilder = (edit: RecordEdit) => (record: StoredRecord, row?: TableRow<'familyFile'>) => {
+  const household = markAsChanged(record as Household)
   const summary = {
-    ...Object.fromEntries(SUMMARY.map((column) => [column, household[column] ?? ''])),
+    ...Object.fromEntries(SERVER_LIST_KEYS.map((column) => [column, household[column] ?? ''])),
     familyMembers: buildFamilySignMembersText(household.familyMemberList),
-  } as Record<(typeof SUMMARY)[number], unknown>
-  // What was refused is no longer what is here.
-  const isCorrected = row?.uploadStatus === '上传失败' && isEdited(edit)
-  const isSame =
+  } as Record<(typeof SERVER_LIST_KEYS)[number], unknown>
+  const isRefusalOutdated = row?.uploadStatus === '上传失败' && isEdited(edit)
+  const keepsUploadStatus =
     row !== undefined &&
     row.reason !== FORM_LOST_REASON &&
-    !isCorrected &&
-    SUMMARY.every((column) => row[column] === summary[column])
+    !isRefusalOutdated &&
+    SERVER_LIST_KEYS.every((column) => row[column] === summary[column])
   return {
     ...summary,
     itemId: toText(household.id),
     assesDoc: toText(household.assesDoc),
     signingTime: resolveFamilyContractLatestTermEndTimestamp(household.contractFormList),
     createDate: Date.now(),
-    ...(isSame && { uploadStatus: row.uploadStatus || '未上传', reason: toText(row.reason) }),
+    ...(keepsUploadStatus && { uploadStatus: row.uploadStatus || '未上传', reason: toText(row.reason) }),
     data: JSON.stringify(household),
   }
 }
@@ -82,10 +82,11 @@ export async function saveHousehold(edit: RecordEdit): Promise<SavedRow> {
     table: 'familyFile',
     edit,
     toRecord: parseHouseholdRow,
-    columns: columnsOf(edit),
+    columns: createColumnBuilder(edit),
     deletedMessage: HOUSEHOLD_DELETED_MESSAGE,
   })
   if (!isEdited(edit)) return saved
-  // The next contract asks whether the household was corrected since the last one.
+  // `createNextContract` needs this time to tell whether the household's telephone number is newer than the last
+  // contract.
   return { ...saved, record: { ...saved.record, handeTime: formatTime(Date.now()) } }
 }

@@ -9,30 +9,30 @@ import { useSampleServer } from '../../../sample/testing'
 import { defaultHouseholdFilters, readHouseholds } from './list-rows'
 import { visitsUpload } from './upload-visits'
 
-const [head, member] = ['330106195203080016', '33010619610914003X']
+const [headNumber, memberNumber] = ['330106195203080016', '33010619610914003X']
 
 const sample = useSampleServer()
 let device: Awaited<ReturnType<typeof installTestDevice>>
-/** A part of the address at which the connection breaks. */
-let breaksAt: string
+/** Requests fail if their address contains this text. */
+let failingAddress: string
 
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(console, 'error').mockReturnValue()
-  breaksAt = 'nowhere'
+  failingAddress = 'nowhere'
   device = await installTestDevice(sample, async (address, answer) => {
-    if (address.includes(breaksAt)) throw new Error('request:fail')
+    if (address.includes(failingAddress)) throw new Error('request:fail')
     return answer()
   })
   await addModel('familyFile', {
-    headCertNum: head,
-    data: JSON.stringify({ familyMemberList: [{ certNumId: member }] }),
+    headCertNum: headNumber,
+    data: JSON.stringify({ familyMemberList: [{ certNumId: memberNumber }] }),
   })
   return () => vi.restoreAllMocks()
 })
 
 const DAY = Date.UTC(2026, 4, 6)
-async function visit(kind: VisitKindName, certNumId: string) {
+async function addVisit(kind: VisitKindName, certNumId: string) {
   const { table, ...more } = recordKinds[kind]
   const form = { certNumId, residentName: '李梅', followupDate: '2026-05-06', compeleteRate: '100' }
   await addModel(table, {
@@ -50,8 +50,8 @@ async function upload(): Promise<string> {
   return (await visitsUpload.refusal(rows)) ?? (await visitsUpload.send(rows)).message
 }
 
-/** The general visits first, then by disease and resident. */
-const statuses = async () => {
+/** Returns the upload statuses of the general visits first, then those of the others by type and ID number. */
+const readStatuses = async () => {
   const rows = await sqlModel<{ uploadStatus: string }>(
     `SELECT 0 AS type, certNumId, uploadStatus FROM commonFollowUp
      UNION ALL SELECT type, certNumId, uploadStatus FROM followUp ORDER BY type, certNumId`,
@@ -59,29 +59,29 @@ const statuses = async () => {
   return rows.map(({ uploadStatus }) => uploadStatus)
 }
 
-it('sends what everybody in the household still has, and only once', async () => {
-  await visit('hypertension', head)
-  await visit('diabetes', member.toLowerCase())
-  await visit('copd', member)
-  await visit('copdScreening', member)
-  await visit('hypertension', '330106197011230031')
+it('uploads the unsent visits of all household members, and only once', async () => {
+  await addVisit('hypertension', headNumber)
+  await addVisit('diabetes', memberNumber.toLowerCase())
+  await addVisit('copd', memberNumber)
+  await addVisit('copdScreening', memberNumber)
+  await addVisit('hypertension', '330106197011230031')
   expect(await upload()).toBe('随访上传完成：成功2条，失败0条')
-  expect(await statuses()).toEqual(['已上传', '未上传', '已上传', '未上传', '未上传'])
+  expect(await readStatuses()).toEqual(['已上传', '未上传', '已上传', '未上传', '未上传'])
   expect(await upload()).toBe('所选家庭暂无待上传的随访数据（已跳过慢阻肺）')
 
-  // As the server writes it.
+  // The server sends the paths of menus without the leading slash.
   useAppStore().setMenuPermission([{ path: recordKinds.copd.list.slice(1) }])
   expect(await upload()).toBe('随访上传完成：成功2条，失败0条')
   expect(await upload()).toBe('所选家庭暂无待上传的随访数据')
 })
 
-it('names who was refused, and why', async () => {
-  await visit('hypertension', head)
-  await visit('hypertension', member)
+it('shows which visits were refused, and why', async () => {
+  await addVisit('hypertension', headNumber)
+  await addVisit('hypertension', memberNumber)
   await sample.disturb({
     path: 'appUploadHyptensFollowUp',
     answer: 'refuse',
-    certNumId: member,
+    certNumId: memberNumber,
     msg: '居民已迁出',
   })
   expect(await upload()).toBe('')
@@ -91,9 +91,9 @@ it('names who was refused, and why', async () => {
   })
 })
 
-it('names whose visits got an answer that nobody understands, and goes on', async () => {
-  await visit('hypertension', head)
-  await visit('diabetes', head)
+it('reports visits with an unreadable reply, and uploads the others', async () => {
+  await addVisit('hypertension', headNumber)
+  await addVisit('diabetes', headNumber)
   await sample.disturb({ path: 'appUploadHyptensFollowUp', answer: 'rubbish' })
   expect(await upload()).toBe('')
   expect(device.feedback.questions.at(-1)).toMatchObject({
@@ -102,19 +102,19 @@ it('names whose visits got an answer that nobody understands, and goes on', asyn
   })
 })
 
-it('leaves the later kinds alone when the connection breaks', async () => {
-  await visit('hypertension', head)
-  await visit('diabetes', head)
-  await visit('general', head)
-  await visit('general', member)
-  breaksAt = 'appUploadDiabatesFollowUp'
+it('skips the remaining kinds of visits if the connection breaks', async () => {
+  await addVisit('hypertension', headNumber)
+  await addVisit('diabetes', headNumber)
+  await addVisit('general', headNumber)
+  await addVisit('general', memberNumber)
+  failingAddress = 'appUploadDiabatesFollowUp'
   expect(await upload()).toBe('')
   expect(device.feedback.questions.at(-1)?.content).toContain('已上传1条，3条未上传。')
-  expect(await statuses()).toEqual(['未上传', '未上传', '已上传', '未上传'])
+  expect(await readStatuses()).toEqual(['未上传', '未上传', '已上传', '未上传'])
 })
 
-it('sends nothing without a network', async () => {
-  await visit('hypertension', head)
+it('uploads nothing without a network', async () => {
+  await addVisit('hypertension', headNumber)
   platform.runtime.networkType = () => 'none'
   expect(await upload()).toBe('')
   expect(device.feedback.questions.at(-1)?.content).toContain('当前网络不可用，1条随访未上传。')

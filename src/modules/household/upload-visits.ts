@@ -1,4 +1,4 @@
-/** Brings the visits of whole households to the server: of each person what it doesn't have yet, kind after kind. */
+/** Uploads the unsent visits of whole households, one kind after another. */
 import { translateError } from '@/common/errors'
 import { buildTypeCondition } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
@@ -13,15 +13,15 @@ import { extractFamilyCertNumIds, type HouseholdRow } from './list-rows'
 import { isVisitAllowed } from './members/visits'
 import { MADE_VISIT_CONDITION, UNSENT_CONDITION } from './visit-status'
 
-interface Pending {
+interface UnsentVisits {
   kind: VisitKindName
   visits: { id: number }[]
 }
 
-/** Kinds without such visits are left out. */
-export async function collectPendingFamilyFollowUp(rows: readonly HouseholdRow[]): Promise<Pending[]> {
+/** Finds the unsent visits of all household members. Kinds without any are left out. */
+export async function collectPendingFamilyFollowUp(rows: readonly HouseholdRow[]): Promise<UnsentVisits[]> {
   const numbers = extractFamilyCertNumIds(rows)
-  const read = (kind: VisitKindName) => {
+  const findUnsentVisits = (kind: VisitKindName) => {
     const { table, type } = getVisitRecordKind(kind)
     return sqlModel<{ id: number }>(
       `SELECT id FROM ${table}
@@ -29,29 +29,31 @@ export async function collectPendingFamilyFollowUp(rows: readonly HouseholdRow[]
       [numbers],
     )
   }
-  const pending = await Promise.all(
-    visitKindNames.filter(isVisitAllowed).map(async (kind) => ({ kind, visits: await read(kind) })),
+  const visitsByKind = await Promise.all(
+    visitKindNames
+      .filter(isVisitAllowed)
+      .map(async (kind) => ({ kind, visits: await findUnsentVisits(kind) })),
   )
-  return pending.filter(({ visits }) => visits.length > 0)
+  return visitsByKind.filter(({ visits }) => visits.length > 0)
 }
 
 export interface FamilyFollowUpUploadSummary {
   total: number
   success: number
   fail: number
-  /** The device has no network, so nothing was sent. */
+  /** Nothing was sent, because the device has no network. */
   offline: boolean
-  /** The connection broke, and what came later was not tried. */
+  /** The connection broke during the upload. The remaining kinds weren't sent. */
   networkError: boolean
   skipped: number
   failList: (Pick<FailedRecord, 'residentName' | 'reason'> & { label: string })[]
 }
 
 export async function uploadFamilyFollowUp(
-  pending: readonly Pending[],
+  visitsByKind: readonly UnsentVisits[],
   inputter?: Inputter,
 ): Promise<FamilyFollowUpUploadSummary> {
-  const total = pending.reduce((sum, { visits }) => sum + visits.length, 0)
+  const total = visitsByKind.reduce((sum, { visits }) => sum + visits.length, 0)
   const summary: FamilyFollowUpUploadSummary = {
     total,
     success: 0,
@@ -62,7 +64,7 @@ export async function uploadFamilyFollowUp(
     failList: [],
   }
   if (platform.runtime.networkType() === 'none') return { ...summary, fail: total, offline: true }
-  for (const { kind, visits } of pending) {
+  for (const { kind, visits } of visitsByKind) {
     if (summary.networkError) {
       summary.skipped += visits.length
       continue
@@ -71,35 +73,35 @@ export async function uploadFamilyFollowUp(
     summary.success += written
     summary.fail += fail
     summary.networkError = isOffline
-    summary.failList.push(...failed.map((one) => ({ ...one, label: recordKinds[kind].name })))
+    summary.failList.push(...failed.map((record) => ({ ...record, label: recordKinds[kind].name })))
   }
   return summary
 }
 
-const MOST_LINES = 6
+const SHOWN_FAILURE_LIMIT = 6
 
-const tell = (title: string, ...lines: string[]): void =>
+const showMessage = (title: string, ...lines: string[]): void =>
   void platform.feedback.ask({ title, content: lines.join('\n'), confirm: '知道了', cancel: false })
 
-/** Who failed, and why, stays until the doctor has read it. Answers what a passing message says. */
-function tellSummary(summary: FamilyFollowUpUploadSummary): string {
+/** Shows failures in a dialog, which stays until the doctor closes it. Otherwise returns the text for a toast. */
+function showSummary(summary: FamilyFollowUpUploadSummary): string {
   const { total, success, fail, skipped, failList } = summary
-  const again = '请连接网络后重新上传。'
-  if (summary.offline) tell('网络异常', `当前网络不可用，${total}条随访未上传。`, again)
+  const retryHint = '请连接网络后重新上传。'
+  if (summary.offline) showMessage('网络异常', `当前网络不可用，${total}条随访未上传。`, retryHint)
   else if (summary.networkError) {
     const counts = `已上传${success}条，${fail + skipped}条未上传。`
-    const why = failList.slice(-1).map(({ reason }) => `原因：${reason}`)
-    tell('网络异常', '上传过程中网络中断。', counts, again, ...why)
+    const lastReason = failList.slice(-1).map(({ reason }) => `原因：${reason}`)
+    showMessage('网络异常', '上传过程中网络中断。', counts, retryHint, ...lastReason)
   } else if (failList.length)
-    tell(
+    showMessage(
       `随访上传：成功${success}条，失败${fail}条`,
       ...failList
-        .slice(0, MOST_LINES)
+        .slice(0, SHOWN_FAILURE_LIMIT)
         .map(
           ({ residentName, label, reason }) =>
             `${residentName || '未知居民'}（${label}）：${reason || '未知原因'}`,
         ),
-      ...(failList.length > MOST_LINES ? [`...等共${failList.length}条失败`] : []),
+      ...(failList.length > SHOWN_FAILURE_LIMIT ? [`...等共${failList.length}条失败`] : []),
     )
   else return `随访上传完成：成功${success}条，失败${fail}条`
   return ''
@@ -120,7 +122,7 @@ export const visitsUpload: FurtherUpload<HouseholdRow> = {
   async send(rows, inputter) {
     try {
       const summary = await uploadFamilyFollowUp(await collectPendingFamilyFollowUp(rows), inputter)
-      return { message: tellSummary(summary) }
+      return { message: showSummary(summary) }
     } catch (error) {
       return { message: `随访上传失败：${translateError(error)}` }
     }

@@ -24,9 +24,10 @@ import type { MatchedResult, UploadKind, UploadOptions, UploadRow } from '@/uplo
 import { uploadRecords } from '@/upload/upload'
 import { createHouseholdForm } from './form'
 
-/** What the row alone knows, and what it knows better than the stored record when it says anything. */
-const OWN_COLUMNS = ['id', 'itemId', 'reason', 'uploadStatus', 'createDate']
-const BETTER_COLUMNS = [
+/** Always taken from the row, never from the record. */
+const ROW_COLUMNS = ['id', 'itemId', 'reason', 'uploadStatus', 'createDate']
+/** Taken from the row unless the column is empty. */
+const PREFERRED_ROW_COLUMNS = [
   'headResidentName',
   'headCertNum',
   'houseNum',
@@ -37,29 +38,33 @@ const BETTER_COLUMNS = [
 ]
 
 function mergeFamilySignUploadRow(row: UploadRow, household: StoredRecord): StoredRecord {
-  const others = Object.entries(household).filter(([name]) => !OWN_COLUMNS.includes(name))
-  const columns = Object.entries(row).filter(
-    ([name, value]) => OWN_COLUMNS.includes(name) || (BETTER_COLUMNS.includes(name) && !isBlank(value)),
+  const recordEntries = Object.entries(household).filter(([name]) => !ROW_COLUMNS.includes(name))
+  const rowEntries = Object.entries(row).filter(
+    ([name, value]) =>
+      ROW_COLUMNS.includes(name) || (PREFERRED_ROW_COLUMNS.includes(name) && !isBlank(value)),
   )
-  return Object.fromEntries([...others, ...columns])
+  return Object.fromEntries([...recordEntries, ...rowEntries])
 }
 
-/** The server returned fewer people than the device sent. With nobody it says nothing about them. */
-function hasShrunk(local: StoredRecord, server: StoredRecord): boolean {
-  const returned = countMembers(server)
-  return returned > 0 && returned < countMembers(local)
+/**
+ * Whether the server returned fewer members than the device has sent. A reply without any members says nothing about
+ * them.
+ */
+function isServerMissingMembers(local: StoredRecord, server: StoredRecord): boolean {
+  const serverMemberCount = countMembers(server)
+  return serverMemberCount > 0 && serverMemberCount < countMembers(local)
 }
 
-function describe({ sent, result }: MatchedResult, index: number): SyncConflict {
+function createMissingMembersConflict({ sent, result }: MatchedResult, index: number): SyncConflict {
   const { headResidentName, headCertNum } = sent.row
   const server = getItemData(result)
-  const missing = resolveFamilyMemberMissingNames(sent.form.familyMemberList, server.familyMemberList)
+  const missingNames = resolveFamilyMemberMissingNames(sent.form.familyMemberList, server.familyMemberList)
   return {
     conflictId: `family_member_shrink_${sent.id}_${index}`,
     conflictTitle: `${headResidentName || '未知户主'}${headCertNum ? `（${headCertNum}）` : ''}`,
     conflictDetailText: [
       `本机录入 ${countMembers(sent.form)} 名成员，服务器仅返回 ${countMembers(server)} 名。`,
-      missing && `服务器缺少：${missing}。`,
+      missingNames && `服务器缺少：${missingNames}。`,
       '保留本机数据：该户标记为"未上传"，重新上传即可让服务器更新为本机数据。',
       '采用服务器数据：移除本机多出的成员（移除前的成员名单只留存在本机日志中）。',
     ]
@@ -72,34 +77,43 @@ function describe({ sent, result }: MatchedResult, index: number): SyncConflict 
   }
 }
 
-/** The people of the device stay until the doctor has decided. */
-async function settleMembers(answers: readonly MatchedResult[], { ask }: UploadOptions): Promise<string[]> {
-  const shrunk = answers.filter(({ sent, result }) => hasShrunk(sent.form, getItemData(result)))
-  if (!shrunk.length) return []
-  const conflicts = shrunk.map(describe)
-  const picks = await ask?.(conflicts)
-  const kept = { byServer: 0, byDevice: 0 }
-  for (const [i, { sent, result }] of shrunk.entries()) {
-    // The answer has changed the row, and the doctor may have since.
+/**
+ * Asks the doctor which members to keep for households of which the server returned fewer. Without an answer, all
+ * members on the device stay.
+ */
+async function resolveMissingMembers(
+  results: readonly MatchedResult[],
+  { ask }: UploadOptions,
+): Promise<string[]> {
+  const incompleteResults = results.filter(({ sent, result }) =>
+    isServerMissingMembers(sent.form, getItemData(result)),
+  )
+  if (!incompleteResults.length) return []
+  const conflicts = incompleteResults.map(createMissingMembersConflict)
+  const selectedChoices = await ask?.(conflicts)
+  const householdCounts = { byServer: 0, byDevice: 0 }
+  for (const [i, { sent, result }] of incompleteResults.entries()) {
+    // Reads the row again: the upload has changed it, and the doctor may have edited it meanwhile.
     const [row] = await findModel<LocalRow>('familyFile', 'id = ?', [sent.id])
     if (!row) continue
     const { familyMemberList } = getItemData(result)
-    if (picks?.[conflicts[i]!.conflictId] !== FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER) {
-      if (await keepFamilyFileMembers(row, { familyMemberList })) kept.byDevice++
-    } else if (await overwriteFamilyFileWithServerMembers(row, { familyMemberList })) kept.byServer++
+    if (selectedChoices?.[conflicts[i]!.conflictId] !== FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER) {
+      if (await keepFamilyFileMembers(row, { familyMemberList })) householdCounts.byDevice++
+    } else if (await overwriteFamilyFileWithServerMembers(row, { familyMemberList }))
+      householdCounts.byServer++
   }
   return [
-    kept.byServer && `${kept.byServer}户已按您的选择采用服务器成员`,
-    kept.byDevice && `${kept.byDevice}户保留本机数据待重新上传`,
+    householdCounts.byServer && `${householdCounts.byServer}户已按您的选择采用服务器成员`,
+    householdCounts.byDevice && `${householdCounts.byDevice}户保留本机数据待重新上传`,
   ].filter((text) => typeof text === 'string')
 }
 
 /**
- * A new household gets its number with the archive of its head, unless the server still had them in the one that they
- * have left. Once it knows that they have, the archive goes up again.
+ * Uploads the archives of household heads again if their household still has no house number. The server assigns it with
+ * the head's archive, but not while it lists the head in a former household.
  */
-async function numberHouseholds(answers: readonly MatchedResult[]): Promise<void> {
-  if (answers.every(({ result }) => isFailItem(result))) return
+async function requestMissingHouseNumbers(results: readonly MatchedResult[]): Promise<void> {
+  if (results.every(({ result }) => isFailItem(result))) return
   const heads = await requeueHeadsWithoutHouseNumber()
   if (heads.length) await uploadRecords('profile', heads, { silent: true })
 }
@@ -121,15 +135,15 @@ export const householdUpload: UploadKind = {
     return { ...result, data, failMsg: extractUploadFailMsg(result) || '未返回失败原因' }
   },
   takeOver(server, { form }, isRefused) {
-    // Whether people have to go is for the doctor to say.
+    // If the server returned fewer members, the list stays until the doctor has decided in `resolveMissingMembers`.
     const { familyMemberList, ...others } = server
     return pickNonEmpty(
       server,
-      isRefused ? ['id'] : Object.keys(hasShrunk(form, server) ? others : server),
+      isRefused ? ['id'] : Object.keys(isServerMissingMembers(form, server) ? others : server),
       form,
     )
   },
-  /** A contract has arrived once it has its number. */
+  /** Leaves out contracts that the server hasn't numbered yet. */
   confirmed: (household) => ({
     ...household,
     contractFormList: normalizeFamilyContractFormList(household.contractFormList).filter(
@@ -137,11 +151,11 @@ export const householdUpload: UploadKind = {
     ),
   }),
   columns: ['houseNum'],
-  // The server knows a household by the number that it has given it.
+  // The server recognises the household by its house number, so sending it twice creates no duplicate.
   ifUnanswered: 'send-again',
-  async finish(answers, options) {
-    await numberHouseholds(answers).catch((error) => console.error('户主档案重新上传失败', error))
-    return settleMembers(answers, options)
+  async finish(results, options) {
+    await requestMissingHouseNumbers(results).catch((error) => console.error('户主档案重新上传失败', error))
+    return resolveMissingMembers(results, options)
   },
   words: {
     counts: (success, fail) =>

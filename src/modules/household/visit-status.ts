@@ -1,4 +1,4 @@
-/** How far the visits of a household's people have got to the server: what its list shows, and what a filter asks. */
+/** The upload status of the visits of a household's members, for the household list and its filter. */
 import { businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { buildResidentsCondition } from '@/database/residents'
@@ -7,105 +7,112 @@ import { buildDueVisitCondition } from '@/database/unsent'
 import type { FilterCondition } from '@/lists/query/condition'
 import { buildOwnersSql } from '@/lists/query/latest'
 import { getVisitRecordKind } from '@/visits/kind'
-import { routineVisits } from './members/visits'
+import { routineVisitKinds } from './members/visits'
 
-/** The worst first: what holds for one of its people holds for the household. */
+/** The worst status first. A household has the worst status of its members. */
 export const VISIT_STATUSES = ['随访-上传失败', '随访-未上传', '随访-已上传'] as const
-const NO_VISITS = '随访-无数据'
+const NO_VISITS_STATUS = '随访-无数据'
 
 export type MemberStatus = (typeof VISIT_STATUSES)[number]
-export type HouseholdStatus = MemberStatus | typeof NO_VISITS
+export type HouseholdStatus = MemberStatus | typeof NO_VISITS_STATUS
 
 export const getWorstStatus = (statuses: readonly (MemberStatus | undefined)[]): HouseholdStatus =>
-  VISIT_STATUSES.find((status) => statuses.includes(status)) ?? NO_VISITS
+  VISIT_STATUSES.find((status) => statuses.includes(status)) ?? NO_VISITS_STATUS
 
-/** An index holds these few visits. Only they are looked at more closely. */
-const MAY_WAIT = `uploadStatus IS NOT '已上传'`
-/** A visit that was refused is one that isn't uploaded, too. */
-const REFUSED = `(${MAY_WAIT} AND uploadStatus LIKE '%上传失败%')`
-export const UNSENT_CONDITION = `(${MAY_WAIT} AND ifnull(uploadStatus, '') NOT LIKE '%已上传%')`
+/** Must match the condition of the index `…_waiting`, so that SQLite reads only the few visits that aren't uploaded. */
+const NOT_UPLOADED_CONDITION = `uploadStatus IS NOT '已上传'`
+/** Refused visits also meet `UNSENT_CONDITION`. */
+const REFUSED_CONDITION = `(${NOT_UPLOADED_CONDITION} AND uploadStatus LIKE '%上传失败%')`
+export const UNSENT_CONDITION = `(${NOT_UPLOADED_CONDITION} AND ifnull(uploadStatus, '') NOT LIKE '%已上传%')`
 
-/** Somebody has made the visit, and nobody has deleted it. */
+/** Excludes due visits, which nobody has made yet, and deleted ones. */
 export const MADE_VISIT_CONDITION = `NOT ${buildDueVisitCondition(businessTables.followUp)} AND ${notDeletedCondition()}`
 
-/** Of every kind and day. */
-const visits = (columns: string, which: string, generalColumns = columns) =>
-  `SELECT ${columns} FROM followUp WHERE ${which} AND ${MADE_VISIT_CONDITION}
-   UNION ALL SELECT ${generalColumns} FROM commonFollowUp WHERE ${which} AND ${MADE_VISIT_CONDITION}`
+/** Selects from both tables of visits. `generalColumns` are the columns of the table for general visits. */
+const buildVisitsSql = (columns: string, condition: string, generalColumns = columns) =>
+  `SELECT ${columns} FROM followUp WHERE ${condition} AND ${MADE_VISIT_CONDITION}
+   UNION ALL SELECT ${generalColumns} FROM commonFollowUp WHERE ${condition} AND ${MADE_VISIT_CONDITION}`
 
 export interface MemberVisits {
   status: MemberStatus
-  /** Why the server refused some, a line each. */
+  /** One line for each refused visit, with the reason. */
   failures: string[]
 }
 
-/** By the column `type`, which general visits lack. */
-const kindNames = new Map(routineVisits.map(getVisitRecordKind).map(({ type = 0, name }) => [type, name]))
+/** General visits have no column `type`, and count as type 0. */
+const kindNamesByType = new Map(
+  routineVisitKinds.map(getVisitRecordKind).map(({ type = 0, name }) => [type, name]),
+)
 
-interface Refusal {
+interface RefusedVisit {
   number: string
   residentName: string | null
   type: number
   reason: string
 }
 
-/** By ID number in capital letters. Who was never visited has no entry. */
+/** Returns the visits' status by ID number, in capital letters. Residents without visits have no entry. */
 export async function readMemberVisits(numbers: readonly string[]): Promise<Map<string, MemberVisits>> {
-  const bound = [numbers]
-  const theirs = buildResidentsCondition()
-  const [people, refusals] = await Promise.all([
+  const sqlParams = [numbers]
+  const membersCondition = buildResidentsCondition()
+  const [statusRows, refusedVisits] = await Promise.all([
     sqlModel<{ number: string; refused: 0 | 1; unsent: 0 | 1 }>(
-      `SELECT upper(certNumId) AS number, max(${REFUSED}) AS refused, max(${UNSENT_CONDITION}) AS unsent
-       FROM (${visits('certNumId, uploadStatus', theirs)}) GROUP BY number`,
-      bound,
+      `SELECT upper(certNumId) AS number, max(${REFUSED_CONDITION}) AS refused, max(${UNSENT_CONDITION}) AS unsent
+       FROM (${buildVisitsSql('certNumId, uploadStatus', membersCondition)}) GROUP BY number`,
+      sqlParams,
     ),
-    sqlModel<Refusal>(
-      visits(
+    sqlModel<RefusedVisit>(
+      buildVisitsSql(
         'upper(certNumId) AS number, residentName, type, reason',
-        `${theirs} AND ${REFUSED} AND reason <> ''`,
+        `${membersCondition} AND ${REFUSED_CONDITION} AND reason <> ''`,
         'upper(certNumId), residentName, 0, reason',
       ),
-      bound,
+      sqlParams,
     ),
   ])
-  const linesOf = (number: string) =>
-    refusals
-      .filter((refusal) => refusal.number === number)
+  const getFailures = (number: string) =>
+    refusedVisits
+      .filter((visit) => visit.number === number)
       .map(
         ({ residentName, type, reason }) =>
-          `${residentName ?? ''}（${kindNames.get(Number(type)) ?? '慢病随访'}）：${reason}`,
+          `${residentName ?? ''}（${kindNamesByType.get(Number(type)) ?? '慢病随访'}）：${reason}`,
       )
   return new Map(
-    people.map(({ number, refused, unsent }) => [
+    statusRows.map(({ number, refused, unsent }) => [
       number,
-      { status: VISIT_STATUSES[refused ? 0 : unsent ? 1 : 2], failures: linesOf(number) },
+      { status: VISIT_STATUSES[refused ? 0 : unsent ? 1 : 2], failures: getFailures(number) },
     ]),
   )
 }
 
-/** Households with somebody who has such a visit. Few visits wait, so these are found first. */
-const withVisits = (which: string) =>
-  `familyFile.id IN (SELECT familyId FROM familyMember WHERE certNumId IN (${visits('certNumId', which)}))`
+/** Finds households with a member whose visit meets the condition. It starts with the visits, because few are unsent. */
+const buildHasVisitCondition = (condition: string) =>
+  `familyFile.id IN (SELECT familyId FROM familyMember WHERE certNumId IN (${buildVisitsSql('certNumId', condition)}))`
 
-/** Many visits are of few people, so these are found first, too. */
-const isVisited = (table: string) =>
+/**
+ * Finds households with a visited member. It starts with the visited residents, because they are fewer than their
+ * visits.
+ */
+const buildVisitedCondition = (table: string) =>
   `familyFile.id IN (
     WITH RECURSIVE ${buildOwnersSql(table, 'certNumId')} SELECT familyId FROM owner JOIN familyMember ON certNumId = name
     WHERE EXISTS (SELECT 1 FROM ${table} WHERE ${table}.certNumId = name AND ${MADE_VISIT_CONDITION}))`
 
-const IS_VISITED = `(${isVisited('followUp')} OR ${isVisited('commonFollowUp')})`
+const VISITED_CONDITION = `(${buildVisitedCondition('followUp')} OR ${buildVisitedCondition('commonFollowUp')})`
 
-const CONDITIONS: Record<HouseholdStatus, string> = {
-  '随访-已上传': `NOT ${withVisits(UNSENT_CONDITION)} AND ${IS_VISITED}`,
-  '随访-未上传': `${withVisits(UNSENT_CONDITION)} AND NOT ${withVisits(REFUSED)}`,
-  '随访-上传失败': withVisits(REFUSED),
-  '随访-无数据': `NOT ${IS_VISITED}`,
+const STATUS_CONDITIONS: Record<HouseholdStatus, string> = {
+  '随访-已上传': `NOT ${buildHasVisitCondition(UNSENT_CONDITION)} AND ${VISITED_CONDITION}`,
+  '随访-未上传': `${buildHasVisitCondition(UNSENT_CONDITION)} AND NOT ${buildHasVisitCondition(REFUSED_CONDITION)}`,
+  '随访-上传失败': buildHasVisitCondition(REFUSED_CONDITION),
+  '随访-无数据': `NOT ${VISITED_CONDITION}`,
 }
 
-/** In the order in which doctors choose. */
-export const householdStatuses = Object.keys(CONDITIONS)
+/** In the order of the filter's options. */
+export const householdStatuses = Object.keys(STATUS_CONDITIONS)
 
-export const filterByVisitStatus = (chosen: readonly string[]): FilterCondition | false => {
-  const asked = Object.entries(CONDITIONS).filter(([status]) => chosen.includes(status))
-  return asked.length > 0 && { any: asked.map(([, sql]) => ({ sql })) }
+export const filterByVisitStatus = (selectedStatuses: readonly string[]): FilterCondition | false => {
+  const selectedConditions = Object.entries(STATUS_CONDITIONS).filter(([status]) =>
+    selectedStatuses.includes(status),
+  )
+  return selectedConditions.length > 0 && { any: selectedConditions.map(([, sql]) => ({ sql })) }
 }

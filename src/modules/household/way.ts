@@ -9,15 +9,15 @@ import { recordKinds } from '@/records/kinds'
 
 type FamilyFile = TableRow<'familyFile'>
 
-const MOST_OFFERED = 6
+const RESTORE_CHOICE_LIMIT = 6
 
-/** What a deleted household held, so that the doctor recognises it. */
+/** Describes what a deleted household contains, so that the doctor can recognise it. */
 export function buildDeletedFamilyFileSummary(file: Partial<FamilyFile>) {
   const deletedAt = Number(file.delete_time)
   const date = deletedAt > 0 ? new Date(deletedAt) : undefined
-  const members = (count: number) => (count ? [`家庭成员${count}人`] : [])
+  const describeMemberCount = (count: number) => (count ? [`家庭成员${count}人`] : [])
   let facts = [
-    ...members(
+    ...describeMemberCount(
       String(file.familyMembers ?? '')
         .split('，')
         .filter(Boolean).length,
@@ -29,7 +29,7 @@ export function buildDeletedFamilyFileSummary(file: Partial<FamilyFile>) {
   if (!facts.length) {
     const household = parseHousehold(file.data)
     facts = [
-      ...members(household?.familyMemberList.length ?? 0),
+      ...describeMemberCount(household?.familyMemberList.length ?? 0),
       ...(household?.detailAddr ? ['地址已填'] : []),
       ...(household?.signingStatus ? ['已填签约状态'] : []),
     ]
@@ -42,8 +42,8 @@ export function buildDeletedFamilyFileSummary(file: Partial<FamilyFile>) {
   }
 }
 
-/** The household to bring back, after the doctor said so. */
-async function askForDeleted(files: FamilyFile[], { ask }: DetailQuery): Promise<FamilyFile | undefined> {
+/** Asks the doctor whether to restore the deleted household, or which one if there are several. */
+async function askWhichToRestore(files: FamilyFile[], { ask }: DetailQuery): Promise<FamilyFile | undefined> {
   const [file] = files
   if (files.length === 1 && file) {
     const { timeText, infoText } = buildDeletedFamilyFileSummary(file)
@@ -62,49 +62,54 @@ async function askForDeleted(files: FamilyFile[], { ask }: DetailQuery): Promise
     )
     return confirmed ? file : undefined
   }
-  const offered = files.slice(0, MOST_OFFERED)
-  const labels = offered.map((offer) => {
-    const { shortText } = buildDeletedFamilyFileSummary(offer)
-    return `${offer.headResidentName || offer.houseNum || `档案 ${offer.id}`}${shortText && `（${shortText}）`}`
+  const offeredFiles = files.slice(0, RESTORE_CHOICE_LIMIT)
+  const labels = offeredFiles.map((deletedFile) => {
+    const { shortText } = buildDeletedFamilyFileSummary(deletedFile)
+    return `${deletedFile.headResidentName || deletedFile.houseNum || `档案 ${deletedFile.id}`}${shortText && `（${shortText}）`}`
   })
   const title = '该居民存在多条已删除的家庭档案，点击选项后立即恢复该条数据'
-  return offered[await ask(() => platform.feedback.choose(labels, title))]
+  return offeredFiles[await ask(() => platform.feedback.choose(labels, title))]
 }
 
-/** The household that the resident heads; the tab is 0 for the file and 2 for its contracts. */
+/**
+ * Opens the household of which the resident is the head, on the tab for basic information (0) or for contracts (2).
+ * Offers to restore it if it was deleted.
+ */
 const familyRoute =
-  (index: 0 | 2): DetailResolver =>
+  (tabIndex: 0 | 2): DetailResolver =>
   async (resident) => {
-    const open = ({ id }: Pick<FamilyFile, 'id'>): DetailTarget => ({
+    const createTarget = ({ id }: Pick<FamilyFile, 'id'>): DetailTarget => ({
       url: recordKinds.household.page,
-      params: { mode: 'info', type: 'edit', id, index },
+      params: { mode: 'info', type: 'edit', id, index: tabIndex },
     })
-    let deleted: FamilyFile[]
+    let deletedFiles: FamilyFile[]
     try {
       const [file] = await sqlModel<Pick<FamilyFile, 'id'>>(
         `SELECT id FROM familyFile WHERE ${HOUSEHOLD_HEAD_CONDITION} AND ${notDeletedCondition()} LIMIT 1`,
         [resident.certNum],
       )
-      if (file) return open(file)
-      deleted = await findModel<FamilyFile>('familyFile', `${HOUSEHOLD_HEAD_CONDITION} AND is_deleted = 1`, [
-        resident.certNum,
-      ])
-      if (!deleted.length) return { error: (await describeMembership(resident.certNum)) ?? '暂无数据' }
+      if (file) return createTarget(file)
+      deletedFiles = await findModel<FamilyFile>(
+        'familyFile',
+        `${HOUSEHOLD_HEAD_CONDITION} AND is_deleted = 1`,
+        [resident.certNum],
+      )
+      if (!deletedFiles.length) return { error: (await describeMembership(resident.certNum)) ?? '暂无数据' }
     } catch (error) {
       console.error('查询家庭档案失败', error)
       return { error: '暂无数据' }
     }
-    const chosen = await askForDeleted(deleted, resident)
-    if (!chosen) return { error: '已取消恢复' }
+    const fileToRestore = await askWhichToRestore(deletedFiles, resident)
+    if (!fileToRestore) return { error: '已取消恢复' }
     try {
-      const restored = await editRow('familyFile', chosen.id, { is_deleted: 0 })
-      if (!restored) throw new Error(`familyFile ${chosen.id} is gone`)
+      const restoredCount = await editRow('familyFile', fileToRestore.id, { is_deleted: 0 })
+      if (!restoredCount) throw new Error(`familyFile ${fileToRestore.id} is gone`)
     } catch (error) {
       console.error('恢复家庭档案失败', error)
       return { error: '恢复家庭档案失败' }
     }
-    return { ...open(chosen), notice: '已恢复已删除的家庭档案' }
+    return { ...createTarget(fileToRestore), notice: '已恢复已删除的家庭档案' }
   }
 
-export const wayToHousehold = familyRoute(0)
-export const wayToContracts = familyRoute(2)
+export const householdRoute = familyRoute(0)
+export const contractsRoute = familyRoute(2)

@@ -1,4 +1,4 @@
-/** What the device knows of the people of a household from their archives. */
+/** Finds the archives of household members. */
 import { normalizeIdNumber } from '@/common/id-card'
 import { IN_LIST } from '@/database/batches'
 import { sqlModel } from '@/database/connection'
@@ -17,28 +17,31 @@ interface ArchiveRow {
   data: string | null
 }
 
-const trimmed = (value: unknown) => String(value ?? '').trim()
+const toTrimmedText = (value: unknown) => String(value ?? '').trim()
 const isDeleted = ({ is_deleted }: ArchiveRow) => Number(is_deleted) === 1
 
 export interface MemberArchives {
   stateOf: (member: FamilyMember) => ArchiveState
-  /** The archive itself, found by its number or by the ID number; one that was deleted counts when there is no other. */
+  /**
+   * Returns the archive with the member's ID number, or else with the member's archive number. A deleted one is only
+   * returned if there is no other.
+   */
   archiveOf: (member: FamilyMember) => StoredRecord | undefined
 }
 
 export const noArchives: MemberArchives = { stateOf: () => 'active', archiveOf: () => undefined }
 
-/** The classes of the population that a member belongs to. Whoever has an archive is what that says. */
+/** Returns the member's population classes, joined by commas. Those in the archive take precedence. */
 export function getMemberClasses(member: FamilyMember, { archiveOf }: MemberArchives): string {
   const { specPopClass, populationClass, popClass } = archiveOf(member) ?? member
-  return trimmed(specPopClass || populationClass || popClass)
+  return toTrimmedText(specPopClass || populationClass || popClass)
 }
 
 export async function loadFamilyMemberProfileStatus(
   members: readonly FamilyMember[],
 ): Promise<MemberArchives> {
-  const numbers = members.flatMap(({ certNumId }) => trimmed(certNumId) || [])
-  const infoNums = members.flatMap(({ infoNum }) => trimmed(infoNum) || [])
+  const numbers = members.flatMap(({ certNumId }) => toTrimmedText(certNumId) || [])
+  const infoNums = members.flatMap(({ infoNum }) => toTrimmedText(infoNum) || [])
   const rows =
     numbers.length || infoNums.length
       ? await sqlModel<ArchiveRow>(
@@ -47,23 +50,25 @@ export async function loadFamilyMemberProfileStatus(
           [numbers, infoNums],
         )
       : []
-  const of = ({ certNumId, infoNum }: FamilyMember) => {
+  const findArchiveRows = ({ certNumId, infoNum }: FamilyMember) => {
     const number = normalizeIdNumber(certNumId)
     return {
       byNumber: number ? rows.filter((row) => normalizeIdNumber(row.certNumId) === number) : [],
-      byInfoNum: trimmed(infoNum) ? rows.filter((row) => trimmed(row.infoNum) === trimmed(infoNum)) : [],
+      byInfoNum: toTrimmedText(infoNum)
+        ? rows.filter((row) => toTrimmedText(row.infoNum) === toTrimmedText(infoNum))
+        : [],
     }
   }
   return {
     stateOf(member) {
-      const { byNumber } = of(member)
+      const { byNumber } = findArchiveRows(member)
       if (!byNumber.length) return 'missing'
       return byNumber.every(isDeleted) ? 'deleted' : 'active'
     },
     archiveOf(member) {
-      const { byInfoNum, byNumber } = of(member)
-      const own = byNumber.length ? byNumber : byInfoNum
-      const row = own.findLast((one) => !isDeleted(one)) ?? own.at(-1)
+      const { byInfoNum, byNumber } = findArchiveRows(member)
+      const memberRows = byNumber.length ? byNumber : byInfoNum
+      const row = memberRows.findLast((one) => !isDeleted(one)) ?? memberRows.at(-1)
       const archive = row && (parseRecord(row.data) ?? {})
       const specPopClass = archive?.specPopClass || row?.specPopClass || ''
       return archive && { ...archive, lastTime: row.lastTime, specPopClass }

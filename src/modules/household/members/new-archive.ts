@@ -4,30 +4,32 @@ import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import { identifyResident, type Resident } from '@/widgets/residents'
 
-/** Answers false when the doctor leaves for the new archive. */
-export type OfferArchive = (residentName: string, take: (resident: Resident) => void) => Promise<boolean>
+/**
+ * Asks whether to create an archive for the name. Returns false if the doctor agrees, because the archive's page opens.
+ */
+export type OfferArchive = (residentName: string, onCreated: (resident: Resident) => void) => Promise<boolean>
 
-/** Whoever has no archive can get one at once, and is taken over when the doctor comes back with it. */
+/** Passes the resident to `onCreated` when the doctor returns from the new archive's page. */
 export function useNewArchive(): OfferArchive {
-  let waiting: ((resident: Resident) => void) | undefined
+  let onArchiveCreated: ((resident: Resident) => void) | undefined
 
   onScopeDispose(
     platform.events.on('infoTofamilySign', async ({ certNumId }) => {
-      const take = waiting
-      waiting = undefined
-      const resident = take && (await identifyResident(certNumId))
-      if (typeof resident === 'object') take?.(resident)
+      const onCreated = onArchiveCreated
+      onArchiveCreated = undefined
+      const resident = onCreated && (await identifyResident(certNumId))
+      if (typeof resident === 'object') onCreated?.(resident)
     }),
   )
 
-  return async (residentName, take) => {
-    const creates = await platform.feedback.ask({
+  return async (residentName, onCreated) => {
+    const isConfirmed = await platform.feedback.ask({
       title: '没有此人记录',
       content: `是否为 ${residentName} 新建个人档案？`,
       confirm: '新建档案',
     })
-    if (!creates) return true
-    waiting = take
+    if (!isConfirmed) return true
+    onArchiveCreated = onCreated
     await $goLevel2(recordKinds.profile.page, '', 'navigateTo', { type: 'create', residentName })
     return false
   }

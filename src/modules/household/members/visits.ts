@@ -1,4 +1,4 @@
-/** Which follow-ups the people of a household need, and who is due for one in this quarter. */
+/** Which kinds of visits household members need, and which of them were made this quarter. */
 import { isSameIdNumber } from '@/common/id-card'
 import { toText } from '@/common/values'
 import { sqlModel } from '@/database/connection'
@@ -12,24 +12,24 @@ import { CARE_ENDED_CODE, wasResidentMet } from '@/visits/form/codes'
 import { getVisitRecordKind, type VisitKindName, visitKindNames } from '@/visits/kind'
 import { getQuarterBounds } from '@/visits/list/filters'
 
-/** The routine visits, to which a resident's other records lead. */
-export const routineVisits = visitKindNames.filter((visit) => 'way' in recordKinds[visit])
+/** Visit kinds that can be opened from a resident's other records. */
+export const routineVisitKinds = visitKindNames.filter((visit) => 'way' in recordKinds[visit])
 
 export const getVisitLabel = (visit: VisitKindName): string => recordKinds[visit].short
 
-/** By the classes of the population; whoever has none of the diseases is visited in general. */
+/** Returns the visit kinds for a resident's diseases, or the general visit without any of them. */
 export function getVisitKindsByClass(popClass: unknown): VisitKindName[] {
   const codes = toText(popClass)
     .split(',')
     .map((code) => code.trim())
-  const found = routineVisits.filter((visit) => {
+  const diseaseVisits = routineVisitKinds.filter((visit) => {
     const { disease } = getVisitRecordKind(visit)
     return disease && codes.includes(disease.popClass)
   })
-  return found.length ? found : ['general']
+  return diseaseVisits.length ? diseaseVisits : ['general']
 }
 
-/** The lung disease is followed by doctors whom the server allows it. */
+/** Visits for chronic lung disease need a permission from the server. */
 export function isVisitAllowed(visit: VisitKindName): boolean {
   const { allowedWith } = getVisitRecordKind(visit)
   return !allowedWith || hasMenuPermission(allowedWith, useAppStore().menuPermission)
@@ -40,33 +40,35 @@ export function getAllowedVisitKinds(popClass: unknown): VisitKindName[] {
   return visits.length ? visits : ['general']
 }
 
-/** Why nobody is due for a visit in this quarter; nothing of somebody who is, also when they were missed. */
+/** Returns undefined if the visit still has to be made this quarter, also after a missed visit. */
 export type GetVisitStatus = (
   member: FamilyMember,
   visit: VisitKindName,
 ) => '已随访' | '已终止管理' | undefined
 
-/** An empty ID number names nobody. */
 export async function loadVisitStatus(members: readonly FamilyMember[]): Promise<GetVisitStatus> {
   const numbers = members.flatMap(({ certNumId }) => certNumId || [])
-  // An empty text, which visits without a day have, is later than any day.
-  const isDated = (row: string) => `${row}.followupDate != ''`
-  /** Those of the quarter and the last one, whenever that was. */
-  const read = (table: 'followUp' | 'commonFollowUp', typeOf: (row: string) => string) =>
+  // Visits without a day have an empty text there, which SQLite sorts after all numbers.
+  const buildDatedCondition = (row: string) => `${row}.followupDate != ''`
+  /** Returns the visits of this quarter and the latest visit of each kind, however old it is. */
+  const readVisits = (table: 'followUp' | 'commonFollowUp', buildTypeSql: (row: string) => string) =>
     sqlModel(
-      `SELECT certNumId, ${typeOf('made')} AS type, followupDate >= ?2 AS isRecent,
+      `SELECT certNumId, ${buildTypeSql('made')} AS type, followupDate >= ?2 AS isRecent,
          iif(json_valid(data), data ->> '$.visitEffect', '') AS visitEffect
        FROM ${table} AS made
-       WHERE ${buildResidentsCondition()} AND ${notDeletedCondition()} AND ${isDated('made')} AND followupDate >= min(?2, (
+       WHERE ${buildResidentsCondition()} AND ${notDeletedCondition()} AND ${buildDatedCondition('made')} AND followupDate >= min(?2, (
          SELECT max(followupDate) FROM ${table} AS latest
-         WHERE latest.certNumId = made.certNumId AND ${typeOf('latest')} = ${typeOf('made')}
-           AND ${isDated('latest')} AND ${notDeletedCondition('latest')}
+         WHERE latest.certNumId = made.certNumId AND ${buildTypeSql('latest')} = ${buildTypeSql('made')}
+           AND ${buildDatedCondition('latest')} AND ${notDeletedCondition('latest')}
        ))
        ORDER BY followupDate DESC`,
       [numbers, getQuarterBounds()[0]],
     )
   const [chronic, general] = numbers.length
-    ? await Promise.all([read('followUp', (row) => `${row}.type`), read('commonFollowUp', () => '0')])
+    ? await Promise.all([
+        readVisits('followUp', (row) => `${row}.type`),
+        readVisits('commonFollowUp', () => '0'),
+      ])
     : [[], []]
   return ({ certNumId }, visit) => {
     const { table, type = 0 } = getVisitRecordKind(visit)
