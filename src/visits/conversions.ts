@@ -10,7 +10,7 @@ import type { FormRecord } from '@/forms/types'
 import { copyMedicationRows } from './form/medication/copied-rows'
 import { findDoctorName } from './history-import/place'
 
-const SAME_KEYS: readonly KeyMapping[] = [
+const SHARED_KEYS: readonly KeyMapping[] = [
   'residentName',
   'certNumId',
   'followupDate',
@@ -46,8 +46,8 @@ const KEY_PAIRS: readonly (readonly [hypertension: string, others: string])[] = 
   ['dailySmk', 'currentDailyClclCon'],
   ['targetDrinkCount', 'targtDailyAlclCon'],
   ['motionFrequency', 'exerTimes'],
-  // Diabetes and COPD visits hold the duration under both keys. Their forms show `currentExeMin`, so it comes last and
-  // wins.
+  // Diabetes and COPD visits hold the duration under both keys. Their forms show `currentExeMin`, so it comes after the
+  // shared keys and wins.
   ['exerDura', 'currentExeMin'],
   ['targetTrainTimesWeek', 'targtMovTimes'],
   ['targetTrainMinute', 'targtMovMin'],
@@ -70,7 +70,7 @@ const fromHypertensionReactionCode: ValueConverter = (code) =>
 const copyReactionText: ValueConverter = (_, { advDrugReacDescr }) => advDrugReacDescr
 
 const TO_HYPERTENSION_MAPPINGS: readonly KeyMapping[] = [
-  ...SAME_KEYS,
+  ...SHARED_KEYS,
   ...REFERRAL_MAPPINGS,
   ...KEY_PAIRS.map(([hypertension, others]): KeyMapping => [others, hypertension]),
   ['adverseReactions', 'advDrugReac', toHypertensionReactionCode],
@@ -78,7 +78,7 @@ const TO_HYPERTENSION_MAPPINGS: readonly KeyMapping[] = [
 ]
 
 const FROM_HYPERTENSION_MAPPINGS: readonly KeyMapping[] = [
-  ...SAME_KEYS,
+  ...SHARED_KEYS,
   ...KEY_PAIRS,
   ['advDrugReac', 'adverseReactions', fromHypertensionReactionCode],
 ]

@@ -40,7 +40,7 @@ export async function findDeletedVisitOfDay(
   return deletedVisits.find((visit) => storedTimeToDay(visit.followupDate) === storedTimeToDay(followupDate))
 }
 
-/** Stores a visit that was generated without its page. `drugs` is the key of its drug list. */
+/** Stores a visit that was generated from a check-up. `drugs` is the key of its drug list. */
 export async function addVisit(
   tx: Tx,
   { type, drugs }: { type: number; drugs: string },

@@ -14,7 +14,7 @@ export interface VisitRecordKind extends RecordKind {
   table: VisitTable
 }
 
-/** In the order of the menus. */
+/** The kinds of visits, in the order of the menus. */
 export const visitKindNames: readonly VisitKindName[] = kindsWith('imports')
 
 export const getVisitRecordKind = (name: VisitKindName): VisitRecordKind => recordKinds[name]
@@ -58,11 +58,11 @@ export interface VisitKind {
   /** Stores the doctor's institution in the visit. */
   notesUnit?: true
   /**
-   * Starts a new visit as a copy of the resident's latest one. Otherwise only a visit that the doctor selected is
+   * Starts a new visit as a copy of the resident's latest one. Without this, only a visit that the doctor selected is
    * copied.
    */
   copiesLatest?: true
-  /** Fills in today's date and the doctor if the resident has no earlier visits. Otherwise both stay empty. */
+  /** Fills in today's date and the doctor if the resident has no earlier visits. Without this, both stay empty. */
   beginsNewcomers?: true
   /**
    * Keys of the values that determine the visit class. If the server plans additional visits automatically, a new class

@@ -25,7 +25,7 @@ type TableAndType = Pick<VisitRecordKind, 'table' | 'type'>
 
 const NOT_DELETED_CONDITION = notDeletedCondition()
 
-/** Sorts the latest visit first. */
+/** Returns the condition for a resident's visits, and their order: the latest comes first. */
 const buildVisitsOfResidentSql = ({ type }: TableAndType) =>
   `${buildResidentCondition()} AND ${buildTypeCondition(type)} AND ${NOT_DELETED_CONDITION} ORDER BY followupDate DESC`
 
@@ -91,14 +91,14 @@ export function toVisitColumns({ table, type }: TableAndType, visit: FormRecord)
   }
 }
 
-export interface HistoryItem {
+export interface VisitOption {
   id: number
   /** The day of the visit, as "2026-12-31". */
   text: string
 }
 
 /** Returns the days of all visits except the due ones, to choose from. */
-export async function readVisitDates(source: TableAndType, certNumId: string): Promise<HistoryItem[]> {
+export async function readVisitDates(source: TableAndType, certNumId: string): Promise<VisitOption[]> {
   const visits = await sqlModel<{ id: number; followupDate: number }>(
     `SELECT id, followupDate FROM ${source.table}
      WHERE NOT ${buildDueVisitCondition(businessTables[source.table])} AND ${buildVisitsOfResidentSql(source)}`,

@@ -10,7 +10,7 @@ const ERROR_MESSAGES = {
   general: { queryError: '一般人群随访查询失败', noProfile: '暂无个人档案,无法随访' },
 }
 
-/** Opens the resident's latest visit of a kind, or a new one if there is none. */
+/** Returns the route to the resident's latest visit of a kind, or to a new one if there is none. */
 export const visitRoute: KindDetailResolver = async (
   { certNum },
   { table, type, page, disease, short: name },

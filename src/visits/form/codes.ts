@@ -47,5 +47,5 @@ export const residentMetCondition: FormCondition<'visitEffect'> = {
 export const getMissedVisitKeys = (visit: FormRecord): string[] =>
   wasResidentMet(visit) ? [] : ['visitEffect', 'noVisitReason', 'noVisitReasonOther', 'noVisitReasonOtherNot']
 
-/** A new visit doesn't repeat the referral of the last one. The COPD form has other keys, and would hide these. */
+/** A new visit doesn't repeat the referral of the last one. */
 export const REFERRAL_KEYS = ['isRef', 'refDate', 'reasonRef', 'refHosp', 'refInstDepar', 'refResults']

@@ -28,7 +28,7 @@ it.each<[what: string, state: FormRecord, days: string[], examined: string]>([
 ])('%s', (_, state, days, examined) => {
   const definition = { cards: [{ title: '', fields: visitFields }] }
   const record = { followupDate: '2024-03-08', checkDate: '2024-03-08' }
-  const form = useForm({ definition: definition, record, state, settings: () => ({}) })
+  const form = useForm({ definition, record, state, settings: () => ({}) })
   for (const day of days) form.set(visitFields[0]!, 'followupDate', day, 'change')
   expect(form.record.checkDate).toBe(examined)
 })
@@ -41,7 +41,7 @@ it('plans no visit after care has ended, and otherwise keeps the agreed date', (
     nextFlupDate: '2024-06-07',
     followupClass: '2',
   }
-  const form = useForm({ definition: definition, record, settings: () => ({ isAutoAddVisit: true }) })
+  const form = useForm({ definition, record, settings: () => ({ isAutoAddVisit: true }) })
   /** Returns the next date as a save would store it. */
   const setValue = (key: string, value: string) => {
     form.set(findField(definition, key)!.field, key, value, 'change')
@@ -64,7 +64,7 @@ it('plans no visit after care has ended, and otherwise keeps the agreed date', (
 
 it('keeps the date of a finding that was carried over from an earlier visit', () => {
   const definition = { cards: [{ title: '', fields: visitFields }] }
-  const form = useForm({ definition: definition, record: {}, settings: () => ({}) })
+  const form = useForm({ definition, record: {}, settings: () => ({}) })
   const origins = { checkDate: { text: '2月20日', day: '2024-02-20' } }
   form.load({ followupDate: '2024-03-08', checkDate: '2024-02-20' }, origins)
   form.set(visitFields[0]!, 'followupDate', '2024-02-10', 'change')

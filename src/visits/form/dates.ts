@@ -49,7 +49,7 @@ export function completeVisitDates(record: FormRecord): FormRecord {
 export const proposeNextDate: FieldHandler = (form) =>
   form.fill({ nextFlupDate: getUsualNextDate(form.record.followupDate) })
 
-/** Fills in the date of an additional visit. In an earlier visit, a toast points out the new date. */
+/** Fills in the date of an additional visit. When an earlier visit is edited, a toast points out the new date. */
 export const planAdditionalVisit: FieldHandler = (form) => {
   const followupDate = toText(form.record.followupDate)
   form.fill({ nextFlupDate: getAppendFollowUpDate(followupDate, form.settings()) })
@@ -77,7 +77,7 @@ export const planMissingDate: FieldHandler = (form, value) => {
 const isEmptyExaminationDate = (form: Form, key: string) =>
   key === 'checkDate' && !form.record[key] && form.shownKeys().includes(key)
 
-/** Dates a new finding to the visit if its former date was carried over or missing. */
+/** Returns a handler that dates a new finding to the visit, if the former date was carried over or is missing. */
 export const createDateHandler =
   (key: string): FieldHandler =>
   (form) => {

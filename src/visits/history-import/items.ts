@@ -124,9 +124,9 @@ export function resolveImportFields(resolution: ImportContext): ImportItem[] {
       .map((value) => {
         const isFilled = value.keys.some((key) => !isEmptyFor.import(record[key]))
         const { keys, dayKey = '' } = value
-        // The date counts as a value of its own only if it isn't the day of the visit.
-        const hasOtherDate = record[dayKey] !== getFormDay(form)
-        const isKept = isFilled && [...keys, ...(hasOtherDate ? [dayKey] : [])].some(hasCurrentValue)
+        // A date that equals the day of the visit was filled in automatically, so it doesn't protect the value.
+        const wasDateEntered = record[dayKey] !== getFormDay(form)
+        const isKept = isFilled && [...keys, ...(wasDateEntered ? [dayKey] : [])].some(hasCurrentValue)
         const overwritesValue = isFilled && !isKept
         // Drugs for another disease aren't preselected if the form has some already. In a stored visit none are, because
         // some may have been stopped.

@@ -7,7 +7,7 @@ import type { ImportField } from './fields'
 export interface ValueMapping {
   /** All keys hold the same value. The form shows the first one. */
   keys: readonly string[]
-  /** The options whose codes the value consists of. */
+  /** The option list that the value's codes are from. */
   options?: OptionListName | readonly OptionItem[]
   /** Further keys, with functions that return their values. */
   beside?: Record<string, ValueConverter>

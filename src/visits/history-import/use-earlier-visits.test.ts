@@ -64,7 +64,7 @@ it('imports the selected values, and shows which day they are from', async () =>
   expect(form.origins.weight?.day).toBe('2065-01-24')
 })
 
-it('keeps today’s values current, even if the earlier visit has the same ones', async () => {
+it('doesn’t date today’s values to an earlier visit that has the same ones', async () => {
   const { form, selectedKeys, loadVisits, importSelected } = openForm('general', true, { height: '161' })
   await loadVisits()
   selectedKeys.value = ['height', 'weight']

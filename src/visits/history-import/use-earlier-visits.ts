@@ -27,9 +27,7 @@ export function useEarlierVisits(
   const isLoading = ref(false)
   const selectedVisit = shallowRef<HistoryRecord>()
   const visitData = shallowRef<Pick<ImportContext, 'source' | 'target' | 'sourceData' | 'day'>>()
-  /**
-   * Updated while the popup is open, because devices may measure values meanwhile, and those must not be overwritten.
-   */
+  /** The importable values. They are updated while the popup is open, because devices may measure values meanwhile. */
   const items = computed<readonly ImportItem[] | undefined>((before) =>
     isPopupOpen()
       ? visitData.value && resolveImportFields({ ...visitData.value, form, opened: getOpenedValues() })
@@ -98,8 +96,8 @@ export function useEarlierVisits(
     const { kind: sourceKind, dateText = '' } = selectedVisit.value ?? {}
     const { origins } = carryOver(form.definition, data, dateText, getFormDay(form))
     const isSameVisit = form.state.editing && sourceKind === kind.name && dateText === getFormDay(form)
-    // Current values keep their origin if the earlier visit has the same ones. So do all values if both are the same
-    // visit.
+    // Skips equal values that this visit has recorded itself, because the import would date them to the earlier visit.
+    // If both are the same visit, it skips all equal values.
     const isUnchanged = (key: string) =>
       !(key in data) ||
       ((isSameVisit || form.origins[key]?.day === undefined) && isSameValue(form.record[key], data[key]))

@@ -58,8 +58,8 @@ function toVisitRow({ form, ...row }: StoredRow) {
 export type VisitRow = ReturnType<typeof toVisitRow>
 
 /**
- * Counts only latest visits when the doctor looks for due residents, because the next date of an earlier visit is
- * outdated. Unsent visits count even if they aren't the latest.
+ * Whether to count only latest visits. When the doctor looks for due residents, the next date of an earlier visit is
+ * outdated. When the doctor looks for unsent visits, all of them count.
  */
 const countsLatestVisitsOnly = ({
   quarterComplete,

@@ -33,8 +33,8 @@ async function convertMeasuredValues(
     loadImportMapping(from),
     loadImportMapping(name),
   ])
-  const values = Object.entries(convertValues(visit, sourceMapping, targetMapping))
-  return Object.fromEntries(values.filter(([key]) => getValueNature(form, key) === 'measured'))
+  const convertedEntries = Object.entries(convertValues(visit, sourceMapping, targetMapping))
+  return Object.fromEntries(convertedEntries.filter(([key]) => getValueNature(form, key) === 'measured'))
 }
 
 /** Answers about the meeting itself, which don't depend on the disease. */

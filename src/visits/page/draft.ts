@@ -18,7 +18,7 @@ interface Draft {
   origins?: Origins
 }
 
-/** By ID number. The key is empty if no resident is selected yet. */
+/** Drafts by ID number. The key is empty if no resident is selected yet. */
 type Drafts = Record<string, Draft>
 
 const isDraft = (value: unknown): value is Draft =>

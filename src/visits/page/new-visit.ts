@@ -102,11 +102,11 @@ export function copyEarlierVisit(
     ? []
     : ['followupMeth', ...getMissedVisitKeys(earlierVisit.record)]
   const omittedKeys = [...hiddenKeys, ...keysWithoutField, ...REFERRAL_KEYS, ...missedVisitKeys]
-  const keptValues = Object.entries(earlierVisit.record).filter(
+  const keptEntries = Object.entries(earlierVisit.record).filter(
     ([key]) => !omittedKeys.includes(key) && !findField(form, key)?.field.anew,
   )
-  const { record, origins } = carryOver(form, Object.fromEntries(keptValues), earlierVisit.day, day)
-  const emptyValues = Object.keys(earlierVisit.record).map((key) => [key, blank[key] ?? ''])
+  const { record, origins } = carryOver(form, Object.fromEntries(keptEntries), earlierVisit.day, day)
+  const emptyEntries = Object.keys(earlierVisit.record).map((key) => [key, blank[key] ?? ''])
   const dates = createDates(kind, context, day)
   // The date of an undated finding stays empty, because today's date would be wrong.
   const undatedKeys = findUndatedKeys(form, record).filter((key) => dates[key])
@@ -115,7 +115,7 @@ export function copyEarlierVisit(
   return {
     record: {
       ...blank,
-      ...Object.fromEntries(emptyValues),
+      ...Object.fromEntries(emptyEntries),
       ...(!hasDoctor && getDoctorFields(context)),
       ...dates,
       ...copyListRows(record),

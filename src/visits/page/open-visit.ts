@@ -94,7 +94,11 @@ async function findVisitsBefore(
  * Returns the origins of findings that were carried over from earlier visits. If those can't be read, the findings count
  * as this visit's own.
  */
-export async function findOlderFindings(kind: VisitKind, record: FormRecord, day: string): Promise<Origins> {
+export async function findOriginsOfFindings(
+  kind: VisitKind,
+  record: FormRecord,
+  day: string,
+): Promise<Origins> {
   const findOriginsIn = (earlier: readonly FormRecord[]) =>
     findCarriedOverOrigins(kind.form, record, day, earlier)
   const findingKeys = Object.keys(findOriginsIn([record]))
@@ -126,7 +130,7 @@ async function copyVisitForDay(
   const { record: copiedRecord, origins: copiedOrigins } = copyVisit(visit)
   // A second visit on the same day keeps the origins of the first one's findings.
   const findingOrigins =
-    storedTimeToDay(visit.followupDate) === day ? await findOlderFindings(kind, copiedRecord, day) : {}
+    storedTimeToDay(visit.followupDate) === day ? await findOriginsOfFindings(kind, copiedRecord, day) : {}
   const copiedValues = { record: copiedRecord, origins: { ...findingOrigins, ...copiedOrigins } }
   if (wasResidentMet(getRecord(visit))) return copiedValues
   const earlierVisits = await findVisitsBefore(kind, visit.certNumId, storedTimeToDay(visit.followupDate))
@@ -175,7 +179,7 @@ const openStoredVisit: VisitOpener = async (kind, query, context) => {
       ...getInstitutionFields(kind, context),
       ...(!kind.unscheduled && completeVisitDates(record)),
     },
-    origins: await findOlderFindings(kind, record, storedTimeToDay(visit.followupDate)),
+    origins: await findOriginsOfFindings(kind, record, storedTimeToDay(visit.followupDate)),
     read: record,
     id: Number(visit.id),
     isFirst,
@@ -225,8 +229,8 @@ const openConvertedVisit: VisitOpener = async (kind, query, context) => {
   const allVisits = kind.convert
     ? await findVisitsOf(getVisitRecordKind(kind.name), toText(sourceVisit.certNumId))
     : []
-  const visits = allVisits.filter(({ followupDate }) => followupDate)
-  const [latestVisit] = visits
+  const datedVisits = allVisits.filter(({ followupDate }) => followupDate)
+  const [latestVisit] = datedVisits
   // A visit without a date counts as today's. With the date of the latest visit it would overwrite that one.
   const day = parseDay(sourceVisit.followupDate) || today()
   const convertedValues = await convertVisit(kind, query, context.settings, {
@@ -238,7 +242,7 @@ const openConvertedVisit: VisitOpener = async (kind, query, context) => {
     return kind.convert ? { ...firstVisit, isConverted: true } : firstVisit
   }
 
-  const sameDayVisit = visits.find((visit) => storedTimeToDay(visit.followupDate) === day)
+  const sameDayVisit = datedVisits.find((visit) => storedTimeToDay(visit.followupDate) === day)
   const { record, isFirst } = extractFirstVisitMark(visitToForm(kind, sameDayVisit ?? latestVisit) ?? {})
   if (!sameDayVisit) {
     const copiedValues = await copyVisitForDay(kind, latestVisit, context, day)
@@ -251,7 +255,7 @@ const openConvertedVisit: VisitOpener = async (kind, query, context) => {
   const storedRecord = isMetNow ? markAsMet(record, convertedValues.record) : record
   // A missed visit has few answers, so its empty values come from the copy. The doctor's name must match the number.
   const storedAnswers = { ...getNonEmptyValues(storedRecord), flupDoc: storedRecord.flupDoc ?? '' }
-  const findingOrigins = await findOlderFindings(kind, record, day)
+  const findingOrigins = await findOriginsOfFindings(kind, record, day)
   const storedValues = isMetNow
     ? mergeCarriedOver(await copyVisitForDay(kind, sameDayVisit, context, day), {
         record: storedAnswers,

@@ -64,14 +64,14 @@ export async function readArchiveValues(visit: FormRecord, isNew: boolean): Prom
       ...archiveRow?.archive,
       ...{ divisionId: grid, infoDivisionId: grid, specPopClass: archiveRow?.specPopClass },
     }
-    const personKeys = RESIDENT_DETAIL_KEYS.filter(
+    const detailKeys = RESIDENT_DETAIL_KEYS.filter(
       (key) => isNew && key in visit && !isBlank(archiveValues[key]),
     )
     return {
       residentName: archiveRow?.residentName || residentName,
       divisionId: toText(divisionId || archiveValues.divisionId),
       specPopClass: toText(specPopClass || archiveValues.specPopClass),
-      ...Object.fromEntries(personKeys.map((key) => [key, archiveValues[key]])),
+      ...Object.fromEntries(detailKeys.map((key) => [key, archiveValues[key]])),
     }
   } catch (error) {
     console.warn('读取个人档案失败', errorText(error))

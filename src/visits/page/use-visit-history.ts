@@ -5,11 +5,11 @@ import { $toast } from '@/common/toast'
 import type { CarriedOverValues } from '@/forms/natures'
 import type { Form } from '@/forms/types'
 import { getVisitRecordKind, type VisitKind } from '../kind'
-import { findVisitById, type HistoryItem, readVisitDates, visitToForm } from '../stored-visits'
+import { findVisitById, readVisitDates, type VisitOption, visitToForm } from '../stored-visits'
 
 export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number | undefined>) {
   const recordKind = getVisitRecordKind(kind.name)
-  const visits = shallowRef<HistoryItem[]>([])
+  const visits = shallowRef<VisitOption[]>([])
   const viewedId = ref<number>()
   let editedVisit: CarriedOverValues | undefined
   /** Lets the doctor still undo typos in the edited visit after viewing another one. */

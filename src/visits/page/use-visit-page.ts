@@ -27,7 +27,7 @@ import { runStepsAfterSave } from './after-save'
 import { deleteDraft, findDraft } from './draft'
 import { replaceCarriedOverValues } from './moved-visit'
 import { createBlankVisit, type VisitContext } from './new-visit'
-import { findInitialValuesFor, findOlderFindings, type OpenedVisit, openVisit } from './open-visit'
+import { findInitialValuesFor, findOriginsOfFindings, type OpenedVisit, openVisit } from './open-visit'
 import { type SavedVisit, saveVisit } from './save-visit'
 import { useNextSteps } from './use-next-steps'
 import { useTabs } from './use-tabs'
@@ -142,8 +142,8 @@ export function useVisitPage(kind: VisitKind) {
   async function storeVisit(edit: FormEdit): Promise<SavedVisit> {
     savedVisit = await saveVisit(kind, form, edit, isFirst)
     const { certNumId, followupDate } = savedVisit.record
-    const isSameDay = (begun: FormRecord, day?: string) =>
-      (parseDay(begun.followupDate) || day) === parseDay(followupDate)
+    const isSameDay = (interruptedRecord: FormRecord, day?: string) =>
+      (parseDay(interruptedRecord.followupDate) || day) === parseDay(followupDate)
     if (edit.id === undefined && !kind.unscheduled)
       deleteInterruptedFormsOf(recordKind.page, certNumId, isSameDay)
     return savedVisit
@@ -177,7 +177,7 @@ export function useVisitPage(kind: VisitKind) {
         // Values that the first visit of that day already had are no longer carried over, except for old findings.
         for (const key of savedVisit.theirs) delete form.origins[key]
         const day = parseDay(savedVisit.record.followupDate)
-        Object.assign(form.origins, await findOlderFindings(kind, form.record, day))
+        Object.assign(form.origins, await findOriginsOfFindings(kind, form.record, day))
       }
       deleteDraft(recordKind, form.record.certNumId)
       if (savedVisit) await runStepsAfterSave(kind, form, savedVisit, app.userInfo)
@@ -189,10 +189,10 @@ export function useVisitPage(kind: VisitKind) {
     unload: tabs.unload,
   })
 
-  async function saveAndCloseIfDone(): Promise<void> {
+  async function onSave(): Promise<void> {
     const isStored = await recordPage.saveFormData()
-    const isDone = kind.unscheduled || recordPage.query.mode === 'family'
-    if (isStored && isDone && !navigationState.pendingSwitchAfterSave) await $goBack()
+    const shouldClose = kind.unscheduled || recordPage.query.mode === 'family'
+    if (isStored && shouldClose && !navigationState.pendingSwitchAfterSave) await $goBack()
   }
 
   const page = usePage()
@@ -222,7 +222,7 @@ export function useVisitPage(kind: VisitKind) {
     loading: recordPage.loading,
     saving: recordPage.saving,
     isEditing: recordPage.isStored,
-    save: saveAndCloseIfDone,
+    save: onSave,
     /** Returns whether the visit was saved. Never closes the page. */
     saveFormData: recordPage.saveFormData,
     async switchTab(address: string) {

@@ -38,7 +38,7 @@ it.each([
   ['10-15克', '', '4'],
   ['1/2片', '', '4'],
   ['2次', '', '4'],
-])('parses "%s", but only an unambiguous amount', (dosage, amount, unit) => {
+])('parses the dosage "%s" only if the amount is unambiguous', (dosage, amount, unit) => {
   expect(parseDosage(dosage, unitList)).toEqual({ amount, unit })
 })
 
