@@ -83,7 +83,7 @@ export function resolveImportFields(resolution: ImportContext): ImportItem[] {
 
   // Some fields are only shown after the import, such as the text for the option "other".
   const formAfterImport = useForm({
-    definition: definition,
+    definition,
     settings,
     state,
     record: { ...record, ...availableValues },

@@ -132,16 +132,16 @@ export async function convertVisit(
   const { residentName = '', certNumId = '', type } = visit
   const originDays = new Set([...Object.values(origins).map(({ day }) => day), undefined])
   const conversions = [...originDays].map(async (day) => {
-    const values = Object.entries(visit).filter(([key]) => origins[key]?.day === day)
-    const partOfDay = { ...Object.fromEntries(values), type }
+    const entriesOfDay = Object.entries(visit).filter(([key]) => origins[key]?.day === day)
+    const valuesOfDay = { ...Object.fromEntries(entriesOfDay), type }
     const measuredValues = await convertMeasuredValues(
-      partOfDay,
+      valuesOfDay,
       kind,
       query.kind as VisitKindName | undefined,
     )
     return carryOver(
       kind.form,
-      { ...measuredValues, ...kind.convert?.(partOfDay, settings) },
+      { ...measuredValues, ...kind.convert?.(valuesOfDay, settings) },
       day ?? from,
       to,
     )

@@ -194,8 +194,8 @@ async function findLatestVisit({ name, unscheduled }: VisitKind, { certNumId }: 
 /** Copies the selected visit, or the resident's latest one if the kind does so. */
 const openNewVisit: VisitOpener = async (kind, query, context) => {
   const selectedVisit = query.id ? await findVisitById(getVisitRecordKind(kind.name), query.id) : undefined
-  const template = selectedVisit ?? (kind.copiesLatest && (await findLatestVisit(kind, query)))
-  if (template) return openCopy(kind, template, context)
+  const visitToCopy = selectedVisit ?? (kind.copiesLatest && (await findLatestVisit(kind, query)))
+  if (visitToCopy) return openCopy(kind, visitToCopy, context)
   if (kind.unscheduled) return openBlankVisit(kind, query, context)
   // The visit only counts as the first if earlier ones were searched for.
   const isFirst = Boolean(query.id || (kind.copiesLatest && query.certNumId))

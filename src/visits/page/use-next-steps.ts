@@ -71,7 +71,7 @@ export function useNextSteps(
     void leave(openTargetPage)
   }
 
-  async function newVisit(): Promise<void> {
+  async function openNewVisit(): Promise<void> {
     if (!(await settleInputs())) return
     const { residentName } = form.record
     const startValues = kind.unscheduled ? { residentName, certNumId: getCertNumId() } : { id: openId.value }
@@ -83,7 +83,7 @@ export function useNextSteps(
 
   return {
     createArchive,
-    newVisit,
+    newVisit: openNewVisit,
     switchFormData:
       kind.turnsIntoNothing && getOtherVisitKinds(kind.name).length ? switchFormData : undefined,
   }

@@ -14,7 +14,7 @@ export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number 
   let editedVisit: CarriedOverValues | undefined
   /** Lets the doctor still undo typos in the edited visit after viewing another one. */
   let undoEntries: Form['undoEntries'] = new Map()
-  /** Drops the result of an older request if the doctor has selected another visit meanwhile. */
+  /** Counts the requests, so that the result of an older one is dropped. */
   let latestRequest = 0
 
   const getCertNumId = () => String(form.record.certNumId ?? '')

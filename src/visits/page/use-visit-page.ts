@@ -53,7 +53,7 @@ export function useVisitPage(kind: VisitKind) {
   })
   const openId = computed((): number | undefined => recordPage.id.value as number | undefined)
   const history = useVisitHistory(kind, form, openId)
-  /** Saving the resident's first visit creates the special archive. */
+  /** Whether this is the resident's first visit, with which a save creates the special archive. */
   let isFirst = false
   let isFromDraft = false
   let savedVisit: SavedVisit | undefined
@@ -102,9 +102,9 @@ export function useVisitPage(kind: VisitKind) {
   async function onReassigned(former: ResidentIdentity): Promise<void> {
     const { certNumId } = form.record
     const currentVisit = { id: openId.value, day: getFormDay(form) }
-    const findInitialValues = async (resident: unknown) => {
+    const findInitialValues = async (idNumber: unknown) => {
       if (currentVisit.id === undefined) return undefined
-      return findInitialValuesFor(kind, resident, getContext(), currentVisit).catch((error) => {
+      return findInitialValuesFor(kind, idNumber, getContext(), currentVisit).catch((error) => {
         console.warn('读取上次随访失败', errorText(error))
         return undefined
       })
