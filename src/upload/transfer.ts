@@ -108,7 +108,7 @@ export async function sendRecords(
     const ids = sentRecords.map(({ id }) => Number(id))
     if (table) await releaseDoubtfulRows(table, ids)
   }
-  const createItem = (sent: SentRecord) => {
+  const createRequestItem = (sent: SentRecord) => {
     const form = sent.isNew || options.replacesInputter ? { ...sent.form, ...options.inputter } : sent.form
     // Earlier versions stored records under the server's keys.
     const localForm = withLocalKeys(name, form)
@@ -122,7 +122,7 @@ export async function sendRecords(
     clashing: [],
     unsent: records,
   }
-  for (const batch of splitIntoBatches(records.map(createItem), ({ item }) => item)) {
+  for (const batch of splitIntoBatches(records.map(createRequestItem), ({ item }) => item)) {
     const sentRecords = batch.map((one) => one.sent)
     const restoreAttempts = await saveAttempts(name, kind, sentRecords)
     const items = batch.map(({ item }) => item)

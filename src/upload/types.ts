@@ -2,7 +2,7 @@ import type { ServerCall } from '@/api/endpoints'
 import type { AddressKey } from '@/api/request'
 import type { StoredRecord } from '@/records/stored'
 import type { AskAboutConflicts } from '@/sync/conflicts/types'
-import type { Pairable } from './answers/pairing'
+import type { PairableRecord } from './answers/pairing'
 import type { UploadResultItem } from './answers/results'
 import type { UploadMessages } from './words'
 
@@ -16,7 +16,7 @@ export interface UploadRow {
 }
 
 /** Snapshot of a record when it is sent. The doctor may edit the row before the reply comes. */
-export interface SentRecord extends Pairable {
+export interface SentRecord extends PairableRecord {
   id: RowId
   row: UploadRow
   form: StoredRecord
@@ -78,7 +78,7 @@ export interface UploadKind {
   server?: AddressKey
   /** The request's key for the list of records. */
   list: string
-  /** Returns further keys of the request. */
+  /** Returns what the request contains beside the list of records. */
   beside?: (options: UploadOptions) => StoredRecord
   /** Whether a part of the row can't be parsed. An upload without that part would delete it on the server. */
   isDamaged?: (row: StoredRecord) => boolean
@@ -96,7 +96,7 @@ export interface UploadKind {
   readResult?: (result: UploadResultItem) => UploadResultItem
   /** Returns what to store from the server's version. Missing and empty values leave the stored ones unchanged. */
   takeOver: (server: StoredRecord, sent: Pick<SentRecord, 'form'>, isRefused: boolean) => StoredRecord
-  /** Returns what the server certainly has of an accepted record; default: all of it. */
+  /** Returns the parts of an accepted record that the server has for certain; default: all. */
   confirmed?: (record: StoredRecord) => StoredRecord
   /** Keys that also have a column of their own, apart from the identifier. */
   columns?: readonly string[]

@@ -24,7 +24,7 @@ export type { Inputter, UploadKindName, UploadOptions, UploadOutcome }
 async function checkServerReachable({ server = 'sysWebUrl' }: UploadKind): Promise<void> {
   const url = getBaseAddress(server)
   await platform.http.request({ url, timeout: ANSWER_TIMEOUT_MS }).catch((error) => {
-    // The wrong network usually drops requests without an error.
+    // In the wrong network, a request usually times out instead of failing at once.
     const isTimeout = /timeout/.test(errorText(error))
     if (isTimeout) throw new NotSentError(`request:fail unreachable ${new URL(url).origin}`)
     if (error instanceof NotSentError || isNetworkError(error)) throw error
@@ -74,11 +74,17 @@ async function saveOutcome(
     ...((await kind.finish?.(transfer.matchedResults, options)) ?? []),
   ]
   const messages = { ...defaultUploadMessages, ...kind.words }
-  const { refused, missing, ...outcome } = summariseUpload(records, heldBackRows, transfer, messages, notes)
-  await getRecordStore(name).setReasons(missing)
+  const { failuresForNotice, rowsWithoutResult, ...outcome } = summariseUpload(
+    records,
+    heldBackRows,
+    transfer,
+    messages,
+    notes,
+  )
+  await getRecordStore(name).setReasons(rowsWithoutResult)
   const unsentIds = new Set(transfer.unsent.map(({ id }) => id))
   const processedIds = ids.filter((id) => !unsentIds.has(id))
-  if (!options.silent) saveFailures(name, processedIds, refused)
+  if (!options.silent) saveFailures(name, processedIds, failuresForNotice)
   return outcome
 }
 

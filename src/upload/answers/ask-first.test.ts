@@ -142,8 +142,8 @@ it.each([
     expect(await countQuestions(unchangedRow!)).toBe(0)
     expect(await countQuestions()).toBe(2)
     // "一键上传" doesn't ask about a single record, because the doctor hasn't selected it.
-    const { search, uploadAll } = useUploadAll()
-    await search()
+    const { loadWaitingRows, uploadAll } = useUploadAll()
+    await loadWaitingRows()
     await uploadAll()
     expect(device.feedback.questions).toHaveLength(2)
     await editRecord('profile', await findLatestRow('profile', resident.certNumId), { contactName: '李梅' })

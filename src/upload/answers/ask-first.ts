@@ -33,7 +33,7 @@ async function mergeServerRecord(
   await mergeRequestedRecords(entry, [{ record, rows: [{ id: Number(id) }] }])
 }
 
-/** Whether the doctor has changed the row. Other rows bring nothing new, and could overwrite a colleague's corrections. */
+/** Whether the doctor has changed the row. Uploading other rows could only overwrite a colleague's corrections. */
 const hasUnsentEdit = ({ why, row }: ServerFinding) =>
   why !== 'unnumbered' && !row.isTurnedBack && (row.uploadStatus !== '已上传' || !isBlank(row.serverData))
 

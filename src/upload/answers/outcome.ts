@@ -8,7 +8,7 @@ import { extractUploadFailMsg, isFailItem } from './results'
 export interface UploadOutcome {
   /** Number of records that the server accepted. */
   success: number
-  /** Number of accepted records whose result is stored on the device. */
+  /** Number of accepted records that were also updated on the device. */
   written: number
   fail: number
   /** The server returned results, or there was nothing to send. */
@@ -40,10 +40,10 @@ export const toFailedRecord = ({ row, reason }: FailedRow): FailedRecord => ({
 })
 
 interface UploadSummary extends UploadOutcome {
-  /** All failed records but those of failed requests, which the next upload sends again. */
-  refused: FailedRecord[]
-  /** Rows without a result. The reason still has to be stored. */
-  missing: FailedRow[]
+  /** Excludes the records of failed requests, which the next upload sends again. */
+  failuresForNotice: FailedRecord[]
+  /** The caller has to store their reasons. */
+  rowsWithoutResult: FailedRow[]
 }
 
 export function summariseUpload(
@@ -60,16 +60,16 @@ export function summariseUpload(
   const unansweredRecords = records.filter((sent) => !handledRecords.has(sent))
   // Unmatched results belong to some of these records.
   const missingResultCount = unansweredRecords.length - unmatchedCount
-  const missing = unansweredRecords.map(
+  const rowsWithoutResult = unansweredRecords.map(
     withReason(missingResultCount > 0 ? messages.noResults : UNIDENTIFIED_RESULT_REASON),
   )
-  const refused = [
+  const failuresForNotice = [
     ...heldBackRows,
     ...clashing,
     ...matchedResults
       .filter(({ result }) => isFailItem(result))
       .map(({ result, sent }) => withReason(extractUploadFailMsg(result))(sent)),
-    ...missing,
+    ...rowsWithoutResult,
   ].map(toFailedRecord)
   const unsentRecords = unsent.map(withReason(failure?.message ?? '')).map(toFailedRecord)
 
@@ -92,14 +92,14 @@ export function summariseUpload(
   return {
     success: successCount,
     written: writtenCount,
-    fail: refused.length + unsentRecords.length,
+    fail: failuresForNotice.length + unsentRecords.length,
     isAnswered: !failure,
     isOffline: failure?.why === 'not-sent' || failure?.why === 'no-answer',
     isInDoubt: !!failure && mayHaveArrived(failure.why),
-    refused,
-    missing,
+    failuresForNotice,
+    rowsWithoutResult,
     notes,
-    failed: [...refused, ...unsentRecords],
+    failed: [...failuresForNotice, ...unsentRecords],
     message: failure && !results.length ? failure.message : messageParts.filter(Boolean).join('，'),
   }
 }

@@ -22,7 +22,7 @@ export function buildFollowUpBusinessKey(certNumId: unknown, followupDate: unkno
   return day ? `fu:${normalizeIdNumber(certNumId)}|${day}` : `fu:${normalizeIdNumber(certNumId)}`
 }
 
-export interface Pairable {
+export interface PairableRecord {
   /** The record's identifiers on the server, if the device has received any. */
   serverIds: readonly unknown[]
   key: string | undefined
@@ -36,11 +36,11 @@ interface PairingResult<Sent> {
 
 const getResidentPart = (key: string) => key.split('|')[0]
 
-const isOfOtherResident = (key: string | undefined, { key: recordKey }: Pairable) =>
+const isOfOtherResident = (key: string | undefined, { key: recordKey }: PairableRecord) =>
   !!key && !!recordKey && getResidentPart(key) !== getResidentPart(recordKey)
 
 /** A refusal may name the resident without the day. It then matches all visits of the resident. */
-function findRecordsByKey<Sent extends Pairable>(records: readonly Sent[], key: string): Sent[] {
+function findRecordsByKey<Sent extends PairableRecord>(records: readonly Sent[], key: string): Sent[] {
   const exactMatches = records.filter((record) => record.key === key)
   const includesDay = key !== getResidentPart(key)
   return exactMatches.length || includesDay
@@ -49,13 +49,13 @@ function findRecordsByKey<Sent extends Pairable>(records: readonly Sent[], key: 
 }
 
 /** Finds the record with the most values that agree with the server's version. */
-function findMostSimilar<Sent extends Pairable>(
+function findMostSimilar<Sent extends PairableRecord>(
   records: readonly Sent[],
   serverRecord: StoredRecord,
   recordInSamePlace: Sent | undefined,
 ): Sent | undefined {
   // An identifier that no row has belongs to a record that is new to the server.
-  const isNew = ({ serverIds }: Pairable) => serverIds.every(isBlank)
+  const isNew = ({ serverIds }: PairableRecord) => serverIds.every(isBlank)
   const newRecords = isBlank(serverRecord.id) ? [] : records.filter(isNew)
   const ratedRecords = (newRecords.length ? newRecords : records).map((record) => ({
     record,
@@ -71,7 +71,7 @@ function findMostSimilar<Sent extends Pairable>(
  * identifier come first, then those with a matching key. If the server keeps the order, a result without a key belongs
  * to the record in the same place.
  */
-export function pairUploadResults<Sent extends Pairable>(
+export function pairUploadResults<Sent extends PairableRecord>(
   results: readonly UploadResultItem[],
   records: readonly Sent[],
   keyOf: (record: StoredRecord) => string | undefined,

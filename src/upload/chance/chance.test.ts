@@ -254,7 +254,7 @@ async function simulate(seed: string, download: DownloadKind) {
   }
 
   /** Whether the record still contains what the doctor has entered. */
-  function isKept(form: StoredRecord, field: string, { value, before }: TypedValue): boolean {
+  function isTypedValueKept(form: StoredRecord, field: string, { value, before }: TypedValue): boolean {
     if (typeof value === 'boolean') return getItemNames(form, String(before)).includes(field) === value
     // A colleague may have filled a field that the doctor had emptied.
     return value === '' ? !isSameValue(form[field], before) : isSameValue(form[field], value)
@@ -266,7 +266,7 @@ async function simulate(seed: string, download: DownloadKind) {
       const row = rows.find((one) => one.id === id)
       expect(row, `the record ${id} that was changed here`).toBeDefined()
       for (const [field, typed] of fields) {
-        if (!typed.hasArrived && !isKept(getForm(row!), field, typed))
+        if (!typed.hasArrived && !isTypedValueKept(getForm(row!), field, typed))
           expect(getForm(row!), `${field} as it was typed`).toMatchObject({ [field]: typed })
       }
     }
@@ -367,7 +367,7 @@ async function simulate(seed: string, download: DownloadKind) {
       const serverRecord =
         parseRecord(row.serverData) ?? (row.uploadStatus === '已上传' ? getForm(row) : undefined)
       for (const [field, typed] of tablet.typed.get(row.id) ?? [])
-        if (serverRecord && isKept(serverRecord, field, typed)) typed.hasArrived = true
+        if (serverRecord && isTypedValueKept(serverRecord, field, typed)) typed.hasArrived = true
     }
     return conflicts
   }
@@ -445,8 +445,9 @@ async function simulate(seed: string, download: DownloadKind) {
 
   /** The office deletes a record, creates it again with another identifier, or adds a second household of its head. */
   function changeOnServer({ id, birth, ...record }: StoredRecord) {
-    const isSecond = headKey && happens(0.3)
-    if (isSecond) return server.storeRecord({ ...record, birth: `O${++count}`, houseNum: `H${count}` })
+    const isSecondHousehold = headKey && happens(0.3)
+    if (isSecondHousehold)
+      return server.storeRecord({ ...record, birth: `O${++count}`, houseNum: `H${count}` })
     server.records.delete(String(id))
     birthsDeletedByOffice.add(birth)
     if (headKey && happens(0.5)) server.storeRecord({ ...record, birth })

@@ -57,7 +57,7 @@ const getUploadPaths = () => device.requests.flatMap(({ url }) => /upload\/\w+\/
 
 async function startUploadAll() {
   const uploads = useUploadAll()
-  await uploads.search()
+  await uploads.loadWaitingRows()
   const getTotal = ({ total }: { total: number }) => total
   expect(Object.values(uploads.uploadAllInfo).map(getTotal)).toEqual([1, 2, 0, 0, 1, 0, 1])
   expect(uploads.waitingElsewhere.value).toEqual([
@@ -103,8 +103,8 @@ it('reports that the server already had an archive of a resident', async () => {
   const { certNumId, residentName } = serverArchive!
   const data = JSON.stringify({ certNumId, residentName, phoneNum: '139' })
   await saveRecord('profile', String(certNumId), { residentName, data })
-  const { search, uploadAll, checkedKindName } = useUploadAll()
-  await search()
+  const { loadWaitingRows, uploadAll, checkedKindName } = useUploadAll()
+  await loadWaitingRows()
   const checkedNames: string[] = []
   watch(checkedKindName, (name) => checkedNames.push(name), { flush: 'sync' })
   await uploadAll()
@@ -140,7 +140,7 @@ it('lists refused records with the reason until they are corrected', async () =>
     certNumId: firstIdNumber,
     msg: '居民已迁出',
   })
-  const { uploadAll, uploadAllInfo, waitingElsewhere, search } = await startUploadAll()
+  const { uploadAll, uploadAllInfo, waitingElsewhere, loadWaitingRows } = await startUploadAll()
   await uploadAll()
   expect(uploadAllInfo.hypertension).toEqual({ total: 0, success: 0, fail: 2 })
   expect(device.feedback.toasts).toEqual(['有部分上传失败'])
@@ -154,6 +154,6 @@ it('lists refused records with the reason until they are corrected', async () =>
   const countRefusedVisits = () => waitingElsewhere.value.find(({ name }) => name === '高血压随访')?.count
   expect(countRefusedVisits()).toBeUndefined()
   deleteFailures(failures)
-  await search()
+  await loadWaitingRows()
   expect(countRefusedVisits()).toBe(2)
 })

@@ -37,11 +37,11 @@ export function useUploadAll() {
   const current = ref<number>()
   /** The kind of records that are being compared with the server. */
   const checkedKindName = ref('')
-  /** Numbers of records that only their own lists upload. */
+  /** Counts of waiting records that this popup doesn't upload, by kind. */
   const waitingElsewhere = shallowRef<Awaited<ReturnType<typeof countWaitingElsewhere>>>([])
   const isNoData = computed(() => Object.values(uploadAllData.value).every((rows) => !rows.length))
 
-  async function search(): Promise<void> {
+  async function loadWaitingRows(): Promise<void> {
     try {
       const waitingRows = await findWaitingRows()
       waitingElsewhere.value = await countWaitingElsewhere(waitingRows)
@@ -54,10 +54,7 @@ export function useUploadAll() {
     for (const { kind } of OFFERED_KINDS) uploadAllInfo[kind].total = uploadAllData.value[kind].length
   }
 
-  /**
-   * Called after each finished kind. After an interruption, the next run doesn't send it again, which could overwrite a
-   * colleague's corrections.
-   */
+  /** After an interruption, sending a finished kind again could overwrite a colleague's corrections. */
   function clearWaitingRows(kind: OfferedKind): void {
     uploadAllData.value = { ...uploadAllData.value, [kind]: [] }
     uploadAllInfo[kind].total = 0
@@ -115,7 +112,7 @@ export function useUploadAll() {
       }
       if (Object.values(uploadAllInfo).some(({ fail }) => fail > 0)) notes.unshift('有部分上传失败')
       if (notes.length) $toast(notes.join('，'))
-      await search()
+      await loadWaitingRows()
       current.value = 100
     } catch (error) {
       console.error('一键上传失败', error)
@@ -136,7 +133,7 @@ export function useUploadAll() {
     checkedKindName,
     isNoData,
     waitingElsewhere,
-    search,
+    loadWaitingRows,
     uploadAll,
   }
 }

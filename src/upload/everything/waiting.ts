@@ -1,4 +1,4 @@
-/** Finds the records that "一键上传" sends: those that are "未上传", but not the refused ones. */
+/** Finds the records that "一键上传" offers: unsent ones that the server hasn't refused. */
 import { normalizeIdNumber } from '@/common/id-card'
 import { buildTypeCondition, businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'

@@ -32,7 +32,7 @@ export function createPlainTableStore({ table, key, status }: BusinessTable): Re
   const getContent = (row: UploadRow) =>
     Object.fromEntries(Object.entries(row).filter(([column]) => !METADATA_COLUMNS.includes(column)))
 
-  /** With the number of another resident's examination, the next upload would overwrite that examination. */
+  /** Such a number must not be stored: the next upload would overwrite the other resident's examination. */
   const isBarcodeOfOtherResident = async (
     tx: Tx,
     barcodeNum: unknown,
