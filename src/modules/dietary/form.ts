@@ -1,4 +1,4 @@
-/** A dietary follow-up: whom it is for, and what is recommended. */
+/** The form of a dietary follow-up: the resident's data and the recommended products. */
 import { isRecord, toText } from '@/common/values'
 import { getDoctorOptions } from '@/dictionary/dict-data'
 import { residentIdentityFields } from '@/forms/resident-boxes'
@@ -6,21 +6,21 @@ import { removeDigitGrouping } from '@/forms/typed-number'
 import type { Form, FormDefinition, FormRecord } from '@/forms/types'
 import type { ArchiveRow } from '@/records/archive'
 
-/** A phone number that the doctor didn't type, and whose it is. */
+/** A phone number from the archive, and the hint that says whose it is. */
 interface CarriedPhone {
   phone: string
   hint: string
 }
 
 /**
- * What a follow-up notes of a resident, from the archive. A contact's number does when there is no own one. What the
- * archive lacks is empty: nothing of the resident who was chosen before may stay.
+ * Returns the resident's values from the archive, with a contact's phone number if the resident has none. Missing values
+ * are empty, to replace those of another resident.
  */
 export function getValuesFromArchive({ archive = {}, specPopClass }: Partial<ArchiveRow> = {}): FormRecord {
-  const own = toText(archive.phoneNum || archive.personTel || archive.phone)
-  const phone = removeDigitGrouping(own || toText(archive.contactTel || archive.contactPhone))
-  const contact = toText(archive.contactName || archive.contact)
-  const hint = own ? '本人电话自动带入' : `联系人${contact && `[${contact}]`}电话自动带入`
+  const ownPhone = toText(archive.phoneNum || archive.personTel || archive.phone)
+  const phone = removeDigitGrouping(ownPhone || toText(archive.contactTel || archive.contactPhone))
+  const contactName = toText(archive.contactName || archive.contact)
+  const hint = ownPhone ? '本人电话自动带入' : `联系人${contactName && `[${contactName}]`}电话自动带入`
   return {
     phone,
     carriedPhone: { phone, hint } satisfies CarriedPhone,
@@ -32,15 +32,15 @@ export function getValuesFromArchive({ archive = {}, specPopClass }: Partial<Arc
 const phoneHint = ({ record: { phone, carriedPhone } }: Form) =>
   isRecord(carriedPhone) && phone && carriedPhone.phone === phone ? toText(carriedPhone.hint) : ''
 
-const [nameBox, numberBox] = residentIdentityFields.map((box) => ({ ...box, marked: true }))
+const [nameField, idNumberField] = residentIdentityFields.map((field) => ({ ...field, marked: true }))
 
 export const dietaryForm: FormDefinition = {
   cards: [
     {
       title: '基本信息',
       fields: [
-        { ...nameBox!, label: '居民姓名' },
-        { ...numberBox!, label: '身份证号', placeholder: '请输入身份证' },
+        { ...nameField!, label: '居民姓名' },
+        { ...idNumberField!, label: '身份证号', placeholder: '请输入身份证' },
         { kind: 'date', label: '随访日期', key: 'visitDate', marked: true, nature: 'own' },
         {
           kind: 'number',

@@ -1,4 +1,4 @@
-/** Reads and deletes dietary follow-ups for their list. */
+/** Reads and deletes the rows of the dietary list. */
 import { timeToDay } from '@/common/dates'
 import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
@@ -15,7 +15,7 @@ import { platform } from '@/platform'
 import { buildArchiveClassesSql } from '@/visits/list/archive-classes'
 import { DIETARY_TABLE, type DietaryRow, mayHaveOrders, parseCareItems } from './record'
 
-const COLUMNS = [
+const LIST_COLUMNS = [
   'residentName',
   'certNumId',
   'visitDate',
@@ -28,7 +28,7 @@ const COLUMNS = [
   'order_attempt',
 ] as const
 
-export interface DietaryListRow extends ListRow, Pick<DietaryRow, (typeof COLUMNS)[number]> {
+export interface DietaryListRow extends ListRow, Pick<DietaryRow, (typeof LIST_COLUMNS)[number]> {
   id: number
   specClassIcons: readonly string[]
   visitDay: string
@@ -36,16 +36,16 @@ export interface DietaryListRow extends ListRow, Pick<DietaryRow, (typeof COLUMN
 
 export async function readFollowUps(
   searchText: string,
-  window: Pagination,
+  pagination: Pagination,
 ): Promise<PagedRows<DietaryListRow>> {
   const page = await readListPage<DietaryListRow & { archiveClasses: string | null }>(
     {
       table: DIETARY_TABLE,
       conditions: combineFilters(filterByResident(searchText)),
-      columns: ['id', ...COLUMNS, buildArchiveClassesSql(DIETARY_TABLE)],
+      columns: ['id', ...LIST_COLUMNS, buildArchiveClassesSql(DIETARY_TABLE)],
       order: ['updateTime', 'id'],
     },
-    window,
+    pagination,
   )
   return {
     ...page,
@@ -57,30 +57,40 @@ export async function readFollowUps(
   }
 }
 
-const unitName = (unit: unknown) => partten.unitList.find(({ value }) => value === toText(unit))?.text ?? ''
+const getUnitName = (unit: unknown) =>
+  partten.unitList.find(({ value }) => value === toText(unit))?.text ?? ''
 
 export function formatTcmData(stored: unknown): string {
   const items = parseCareItems(stored).map((item) => {
     const { content, foodName, name, dose, times, amount, unit, frequency } = item
     const label = [content, foodName, name].find((one) => toText(one).trim())
-    const much = !dose && amount && `${amount}${unitName(unit)}`
-    const often = !times && frequency && `/ ${frequency}`
-    return [label, dose, times, much, often].filter(Boolean).join(' ')
+    const amountText = !dose && amount && `${amount}${getUnitName(unit)}`
+    const frequencyText = !times && frequency && `/ ${frequency}`
+    return [label, dose, times, amountText, frequencyText].filter(Boolean).join(' ')
   })
   return items.filter(Boolean).join('；') || '-'
 }
 
-/** Orders stay on the platform, but nothing here keeps the doctor from placing them once more. */
-function traceLost(rows: readonly DietaryListRow[]): string {
-  const names = rows.filter(mayHaveOrders).map(({ residentName }) => residentName)
-  if (!names.length) return ''
-  return `\n${names.join('、')} 已下单，或可能已下单。删除后本机不再记得这些订单，但平台上的订单仍然有效，请不要重复下单。`
+/**
+ * Returns a warning if rows may have orders. These stay valid on the platform, but the doctor could order again because
+ * this device forgets them.
+ */
+function getOrderWarning(rows: readonly DietaryListRow[]): string {
+  const residentNames = rows.filter(mayHaveOrders).map(({ residentName }) => residentName)
+  if (!residentNames.length) return ''
+  return `\n${residentNames.join('、')} 已下单，或可能已下单。删除后本机不再记得这些订单，但平台上的订单仍然有效，请不要重复下单。`
 }
 
 export async function deleteFollowUps(rows: readonly DietaryListRow[]): Promise<void> {
   if (!rows.length) return $toast('请先选择要删除的记录')
   const question = rows.length > 1 ? `确定要删除选中的 ${rows.length} 条记录吗？` : '确定删除该条记录吗？'
-  if (!(await platform.feedback.ask({ title: '提示', content: question + traceLost(rows), destroys: true })))
+  if (
+    !(await platform.feedback.ask({
+      title: '提示',
+      content: question + getOrderWarning(rows),
+      destroys: true,
+    }))
+  )
     return
   try {
     const ids = rows.map(({ id }) => id)

@@ -1,4 +1,4 @@
-/** What the page of a dietary follow-up begins with. */
+/** Opens a dietary follow-up: a stored one, a copy or a new one. */
 import { formatTime, today } from '@/common/dates'
 import { $toast } from '@/common/toast'
 import { toText } from '@/common/values'
@@ -13,7 +13,7 @@ import { useAppStore } from '@/store/app'
 import { getValuesFromArchive } from './form'
 import { DIETARY_TABLE, type DietaryRow, parseCareItems, parseDetails } from './record'
 
-const blank = {
+const blankFollowUp = {
   residentName: '',
   certNumId: '',
   phone: '',
@@ -25,32 +25,34 @@ const blank = {
   remark: '',
 }
 
-export const createFollowUp = (known: FormRecord = {}): FormRecord => {
+export const createFollowUp = (initialValues: FormRecord = {}): FormRecord => {
   const { doctorNo, name } = useAppStore().userInfo.doctorInfo ?? {}
   return {
-    ...blank,
+    ...blankFollowUp,
     visitDate: today(),
     doctorId: toText(doctorNo),
     doctorName: toText(name),
     tcmData: [],
-    ...known,
+    ...initialValues,
   }
 }
 
-/** What the device can say of somebody by itself. */
 export const findResidentValues = async (certNumId: string): Promise<FormRecord> =>
   getValuesFromArchive(await findArchive(certNumId))
 
-/** Of somebody whom the archives know. */
-async function followUpOf(certNumId: string): Promise<FormRecord> {
-  const found = await findArchive(certNumId)
-  if (!found) return createFollowUp()
-  return createFollowUp({ residentName: found.residentName, certNumId, ...getValuesFromArchive(found) })
+async function createFollowUpFor(certNumId: string): Promise<FormRecord> {
+  const archiveRow = await findArchive(certNumId)
+  if (!archiveRow) return createFollowUp()
+  return createFollowUp({
+    residentName: archiveRow.residentName,
+    certNumId,
+    ...getValuesFromArchive(archiveRow),
+  })
 }
 
-const given = (value: unknown) => (value === 'null' ? '' : toText(value))
+const nullToEmpty = (value: unknown) => (value === 'null' ? '' : toText(value))
 
-function fromRow(row: DietaryRow): FormRecord {
+function toFormRecord(row: DietaryRow): FormRecord {
   const { remark, nextFlupDate, populationClass } = parseDetails(row.data)
   return {
     residentName: toText(row.residentName),
@@ -58,8 +60,8 @@ function fromRow(row: DietaryRow): FormRecord {
     visitDate: formatTime(row.visitDate).slice(0, 10),
     phone: toText(row.phone),
     address: toText(row.address),
-    doctorId: given(row.doctorId),
-    doctorName: given(row.doctorName),
+    doctorId: nullToEmpty(row.doctorId),
+    doctorName: nullToEmpty(row.doctorName),
     populationClass: populationClass || toText(row.populationClass),
     nextFlupDate,
     remark,
@@ -72,14 +74,21 @@ function fromRow(row: DietaryRow): FormRecord {
 }
 
 export async function openFollowUp({ type, id, certNumId }: PageQuery): Promise<OpenedRecord> {
-  if (!id) return { record: certNumId ? await followUpOf(toText(certNumId)) : createFollowUp() }
+  if (!id) return { record: certNumId ? await createFollowUpFor(toText(certNumId)) : createFollowUp() }
   const [row] = await findModel<DietaryRow>(DIETARY_TABLE, `id = ? AND ${notDeletedCondition()}`, [id])
   if (!row) throw new RecordDeletedError('找不到这条随访记录，可能已被删除')
-  if (type !== 'copy') return { record: fromRow(row), id: row.id }
+  if (type !== 'copy') return { record: toFormRecord(row), id: row.id }
   $toast('已复制内容，请修改后保存')
-  const known = fromRow(row)
-  const isAhead = toText(known.nextFlupDate) > today()
-  const copied = { ...known, visitDate: today(), nextFlupDate: isAhead ? known.nextFlupDate : '' }
-  // What was recommended to one resident may be meant for another now: it counts as written by the doctor.
-  return { record: { ...copied, tcmData: [], remark: '' }, begun: { record: copied, origins: {} } }
+  const storedRecord = toFormRecord(row)
+  const isNextVisitAhead = toText(storedRecord.nextFlupDate) > today()
+  const copiedRecord = {
+    ...storedRecord,
+    visitDate: today(),
+    nextFlupDate: isNextVisitAhead ? storedRecord.nextFlupDate : '',
+  }
+  // The products and the remark count as entered by the doctor. So they can be kept if the copy is for another resident.
+  return {
+    record: { ...copiedRecord, tcmData: [], remark: '' },
+    begun: { record: copiedRecord, origins: {} },
+  }
 }

@@ -1,15 +1,15 @@
 import { platform } from '@/platform'
 
-const known = new Map<string, Promise<string>>()
+const pictureCache = new Map<string, Promise<string>>()
 
-/** As a data address; the empty text for one that can't be had now. */
+/** Returns a data URL, or an empty text if the picture can't be loaded. */
 export function fetchProductPicture(url: string): Promise<string> {
   const picture =
-    known.get(url) ??
+    pictureCache.get(url) ??
     platform.http.picture(url).catch(() => {
-      known.delete(url)
+      pictureCache.delete(url)
       return ''
     })
-  known.set(url, picture)
+  pictureCache.set(url, picture)
   return picture
 }

@@ -1,4 +1,4 @@
-/** What the dietary platform can be asked and told. Success is the status 200. */
+/** Requests to the dietary platform. The status 200 means success. */
 import { type KvoReply, kvoRequest } from '@/api/dietary-platform'
 import type { Villager } from '@/api/villager-data'
 import { toText } from '@/common/values'
@@ -21,7 +21,7 @@ export interface PlatformProduct {
   price?: number | string
   stock?: number
   image?: string
-  /** A page of its own. */
+  /** An HTML page. */
   description?: string
   cate_name?: string
   is_show?: number
@@ -64,7 +64,7 @@ export interface PlatformOrder {
   add_time?: number
 }
 
-/** Who pays: "1" the village doctor, "2" the villager. */
+/** "1" if the village doctor pays, "2" if the villager does. */
 export type PlatformType = '1' | '2'
 export const getPlatformType = (orderType: unknown): PlatformType => (orderType === 'villager' ? '2' : '1')
 
@@ -85,7 +85,9 @@ export interface VillagerBatch {
   cart: CartItem[]
 }
 
-/** What became of a batch: by the doctor's number on the platform the number of the order. */
+/**
+ * The orders of a batch by the ID of the village doctor. `order_infos` and `details` may have order IDs as keys instead.
+ */
 export interface OrderResult {
   order_ids?: Record<string, string | number>
   order_infos?: Record<string, OrderInfo>
@@ -99,8 +101,8 @@ export interface OrderInfo {
   total_price?: number | string
 }
 
-const as = (platformType: PlatformType) => ({ 'Platform-type': platformType })
-const sfapp = 'sfapp'
+const createTypeHeader = (platformType: PlatformType) => ({ 'Platform-type': platformType })
+const SOURCE_PLATFORM = 'sfapp'
 const DOCTORS_TIMEOUT_MS = 20_000
 
 export const getTcmCategoryList = (): Promise<KvoReply<PlatformCategory[]>> =>
@@ -112,21 +114,20 @@ export const getTcmProductList = (
   kvoRequest({ url: '/outapi/product/list', data: query })
 
 export const getVillageDoctorList = (): Promise<KvoReply<{ list?: PlatformDoctor[] }>> =>
-  kvoRequest({ url: '/outapi/user/list', header: as('1'), timeout: DOCTORS_TIMEOUT_MS })
+  kvoRequest({ url: '/outapi/user/list', header: createTypeHeader('1'), timeout: DOCTORS_TIMEOUT_MS })
 
 export async function getVillageOrderDetails(
-  order: string,
+  orderId: string,
   type: PlatformType,
 ): Promise<KvoReply<PlatformOrder>> {
-  if (!order) throw new Error('订单号不能为空')
-  const url = `/outapi/order/${encodeURIComponent(order)}`
-  const reply = await kvoRequest<PlatformOrder>({ url, header: as(type) })
-  if (reply.status === 200 && toText(reply.data?.order_id) !== order)
+  if (!orderId) throw new Error('订单号不能为空')
+  const url = `/outapi/order/${encodeURIComponent(orderId)}`
+  const reply = await kvoRequest<PlatformOrder>({ url, header: createTypeHeader(type) })
+  if (reply.status === 200 && toText(reply.data?.order_id) !== orderId)
     throw new Error('平台返回的不是这个订单')
   return reply
 }
 
-/** Only an order that is placed as its record is saved names where it comes from. */
 export const batchCreateOrderByDoctor = (
   batches: DoctorBatch[],
   isFromForm: boolean,
@@ -134,17 +135,17 @@ export const batchCreateOrderByDoctor = (
   kvoRequest({
     url: '/outapi/order/batch_create_order_by_doctor',
     method: 'PUT',
-    data: { batches, ...(isFromForm && { source_platform: sfapp }) },
-    header: as('1'),
+    data: { batches, ...(isFromForm && { source_platform: SOURCE_PLATFORM }) },
+    header: createTypeHeader('1'),
   })
 
-/** The batches are made for the token that they go out with: it is the key to what they say of the villagers. */
+/** `createBatches` receives the token of the request, because the villagers' data is encrypted with it. */
 export const batchCreateOrderByVillager = (
-  batchesFor: (token: string) => VillagerBatch[],
+  createBatches: (token: string) => VillagerBatch[],
 ): Promise<KvoReply<OrderResult[]>> =>
   kvoRequest({
     url: '/outapi/order/batch_create_order_by_villager',
     method: 'PUT',
-    data: (token) => ({ batches: batchesFor(token), source_platform: sfapp }),
-    header: as('2'),
+    data: (token) => ({ batches: createBatches(token), source_platform: SOURCE_PLATFORM }),
+    header: createTypeHeader('2'),
   })

@@ -1,4 +1,4 @@
-/** A dietary follow-up as its row holds it: what was recommended, and what became of it on the platform. */
+/** The row of a dietary follow-up, with its recommended products and their orders. */
 import { isRecord, toRecords, toText } from '@/common/values'
 import type { TableRow } from '@/database/schema'
 import { parseExactJson } from '@/platform/exact-json'
@@ -9,14 +9,14 @@ export type DietaryRow = TableRow<typeof DIETARY_TABLE>
 
 export type OrderType = 'doctor' | 'villager'
 
-/** One product or package that the doctor has chosen. */
+/** A recommended product or package. */
 export interface CareItem {
   id?: number | string
   name?: string
   content?: string
   count: number
   unique_code?: string
-  /** Where earlier versions kept the name and the code. */
+  /** Name and code in records of earlier versions. */
   store_name?: string
   unique?: string
   diseaseType?: string
@@ -24,7 +24,7 @@ export interface CareItem {
   unit?: string
   memo?: string
   price?: number
-  /** Earlier versions noted foods, with amounts and how often they are taken. */
+  /** Earlier versions stored foods, with their amounts and frequency. */
   foodName?: string
   dose?: string
   times?: string
@@ -32,7 +32,7 @@ export interface CareItem {
   frequency?: string
 }
 
-/** By the village doctor's number on the platform. */
+/** Order IDs by the ID of the village doctor on the platform. */
 export type OrderMap = Record<string, string[]>
 
 export interface OrderState {
@@ -46,55 +46,58 @@ export interface OrderState {
   platform_type: PlatformType
 }
 
-/** An order that was about to leave the device, and of which nothing has been heard. */
+/**
+ * An order that was sent, or was about to be. It is stored until the platform has replied, and until then the order may
+ * exist.
+ */
 export interface OrderAttempt {
   /** In ms. */
   at: number
   type: OrderType
 }
 
-/** Nothing for what can't be read. */
-const parse = (stored: unknown): unknown => (typeof stored === 'string' ? parseExactJson(stored) : stored)
+const parseStored = (stored: unknown): unknown =>
+  typeof stored === 'string' ? parseExactJson(stored) : stored
 
-const recordIn = (stored: unknown): Record<string, unknown> => {
-  const parsed = parse(stored)
+const parseStoredRecord = (stored: unknown): Record<string, unknown> => {
+  const parsed = parseStored(stored)
   return isRecord(parsed) ? parsed : {}
 }
 
-/** A single one may stand there without a list. */
+/** Also accepts a single item without a list. */
 export function parseCareItems(stored: unknown): CareItem[] {
-  const parsed = parse(stored)
+  const parsed = parseStored(stored)
   return toRecords<CareItem>(isRecord(parsed) ? [parsed] : parsed)
 }
 
 export const parseOrderIds = (stored: unknown): OrderMap =>
   Object.fromEntries(
-    Object.entries(recordIn(stored)).map(([doctor, orders]) => [
-      doctor,
-      [orders].flat().map(toText).filter(Boolean),
+    Object.entries(parseStoredRecord(stored)).map(([doctorId, orderIds]) => [
+      doctorId,
+      [orderIds].flat().map(toText).filter(Boolean),
     ]),
   )
 
 export const parseOrderStates = (stored: unknown): Record<string, OrderState | undefined> =>
-  recordIn(stored) as Record<string, OrderState | undefined>
+  parseStoredRecord(stored) as Record<string, OrderState | undefined>
 
 export const hasOrders = (stored: unknown): boolean => Object.values(parseOrderIds(stored)).flat().length > 0
 
 export function parseOrderAttempt(stored: unknown): OrderAttempt | undefined {
-  const { at, type } = recordIn(stored)
+  const { at, type } = parseStoredRecord(stored)
   return at ? { at: Number(at), type: type === 'villager' ? 'villager' : 'doctor' } : undefined
 }
 
-/** Who forgets this record may order for the same resident again. */
+/** Returns true for an unanswered order as well, because it may exist. */
 export const mayHaveOrders = ({
   order_ids,
   order_attempt,
 }: Pick<DietaryRow, 'order_ids' | 'order_attempt'>) =>
   hasOrders(order_ids) || parseOrderAttempt(order_attempt) !== undefined
 
-/** What the form keeps beside the columns. */
+/** Parses the column `data`, which contains form values. */
 export const parseDetails = (stored: unknown) => {
-  const { remark, populationClass, nextFlupDate } = recordIn(stored)
+  const { remark, populationClass, nextFlupDate } = parseStoredRecord(stored)
   return {
     remark: toText(remark),
     populationClass: toText(populationClass),

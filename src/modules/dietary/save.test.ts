@@ -19,17 +19,20 @@ beforeEach(async () => {
 it.each([
   ['2026-03-05', ''],
   ['2999-03-05', '2999-03-05'],
-])('copies a follow-up with the next date %s as "%s"', async (nextFlupDate, copied) => {
-  await addModel(DIETARY_TABLE, { id: 1, data: JSON.stringify({ nextFlupDate }) })
-  expect(await openFollowUp({ type: 'copy', id: '1' })).toMatchObject({ record: { nextFlupDate: copied } })
-})
+])(
+  'copies the next visit’s date only if it is in the future: %s becomes "%s"',
+  async (nextFlupDate, copied) => {
+    await addModel(DIETARY_TABLE, { id: 1, data: JSON.stringify({ nextFlupDate }) })
+    expect(await openFollowUp({ type: 'copy', id: '1' })).toMatchObject({ record: { nextFlupDate: copied } })
+  },
+)
 
-it('takes a telephone number from the archive as the form wants it', () =>
+it('removes spaces and hyphens from the archive’s phone number', () =>
   expect(getValuesFromArchive({ archive: { phoneNum: '139 1111-2222' } })).toMatchObject({
     phone: '13911112222',
   }))
 
-it('leaves the foods of a follow-up from an earlier version as they were when another field is corrected', async () => {
+it('keeps the foods that earlier versions stored when another field is edited', async () => {
   const tcmData = JSON.stringify([
     { foodName: '山药', amount: 50, unit: '4', frequency: '每日2次' },
     { foodName: '薏米', dose: '一把' },

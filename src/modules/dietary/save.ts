@@ -10,7 +10,7 @@ import type { RecordEdit, SavedRecord } from '@/records/store-record'
 import { DIETARY_TABLE, type DietaryRow, mayHaveOrders } from './record'
 import { type SelectedProduct, toStoredProducts } from './selector/selection'
 
-/** Orders and what became of them stay with the row, whatever the form says. */
+/** Omits the columns with orders, so that a save never changes them. */
 function toRow(record: FormRecord) {
   const { remark, nextFlupDate, populationClass } = record
   return {
@@ -31,17 +31,17 @@ function toRow(record: FormRecord) {
 
 export const saveDietaryFollowUp = ({ id, now }: RecordEdit): Promise<SavedRecord> =>
   runInTransaction(async (tx) => {
-    const stored = { record: now, read: now }
+    const savedVersions = { record: now, read: now }
     if (id === undefined) {
-      const created = generateLocalRowId()
-      const columns = { itemId: crypto.randomUUID(), createTime: created, is_deleted: 0 }
-      await tx.addModel(DIETARY_TABLE, { id: created, ...columns, ...toRow(now) })
-      return { id: created, ...stored }
+      const newId = generateLocalRowId()
+      const columns = { itemId: crypto.randomUUID(), createTime: newId, is_deleted: 0 }
+      await tx.addModel(DIETARY_TABLE, { id: newId, ...columns, ...toRow(now) })
+      return { id: newId, ...savedVersions }
     }
     const [row] = await tx.findModel<DietaryRow>(DIETARY_TABLE, `id = ? AND ${notDeletedCondition()}`, [id])
     if (!row) throw new UserFacingError('这条随访记录已不存在，可能已被删除')
     if (mayHaveOrders(row) && !isSameIdNumber(row.certNumId, now.certNumId))
       throw new UserFacingError(`这条记录可能已有${row.residentName}的订单，不能改给其他居民，请另外新建`)
     await tx.editRow(DIETARY_TABLE, Number(id), toRow(now))
-    return { id, ...stored, told: '修改成功' }
+    return { id, ...savedVersions, told: '修改成功' }
   })

@@ -14,7 +14,7 @@ const { table } = recordKinds.general
 
 const sameResidentCondition = buildResidentCondition(`${table}.certNumId`, 'profile.certNumId')
 
-/** Also finds deleted archives, because the server still has them. */
+/** `hasProfile` is also set for deleted archives, because the server still has them. */
 const EXTRA_COLUMNS = [
   'flupClass',
   'followupType',

@@ -1,6 +1,6 @@
 /**
- * Takes over the platform's categories and products. A refusal or an answer that makes no sense leaves the catalogue as
- * it is: doctors advise from it without a network.
+ * Downloads the platform's categories and products. If the platform refuses or sends invalid data, the stored catalogue
+ * stays, because doctors need it offline.
  */
 import type { KvoReply } from '@/api/dietary-platform'
 import { toRecords, toText, uniqueBy } from '@/common/values'
@@ -13,22 +13,22 @@ import {
   type PlatformProduct,
 } from '../platform'
 
-const ROOT = '随访药食同源'
-const AT_ONCE = 50
+const ROOT_CATEGORY_NAME = '随访药食同源'
+const INSERT_BATCH_SIZE = 50
 
-function accepted<Data>({ status, msg, data }: KvoReply<Data>): Data {
+function unwrapReply<Data>({ status, msg, data }: KvoReply<Data>): Data {
   if (status !== 200) throw new Error(msg || `药食同源平台拒绝了请求（${status}）`)
   return data
 }
 
 async function fetchCategories(): Promise<PlatformCategory[]> {
-  const categories = accepted(await getTcmCategoryList())
+  const categories = unwrapReply(await getTcmCategoryList())
   if (!Array.isArray(categories)) throw new Error('分类数据格式错误')
   return toRecords(categories)
 }
 
-const rootOf = (categories: readonly PlatformCategory[]) =>
-  categories.find(({ cate_name }) => cate_name === ROOT)
+const findRootCategory = (categories: readonly PlatformCategory[]) =>
+  categories.find(({ cate_name }) => cate_name === ROOT_CATEGORY_NAME)
 
 const toCategory = (category: PlatformCategory, diseaseType: string, diseaseName: string) => ({
   id: category.id,
@@ -43,28 +43,30 @@ const toCategory = (category: PlatformCategory, diseaseType: string, diseaseName
   diseaseName,
 })
 
-/** Without a number nothing can be ordered. */
-const numbered = <Row extends { id: number }>(rows: readonly Row[]): Row[] =>
+/** Omits duplicates, and rows without a valid ID, because they can't be ordered. */
+const filterOrderableRows = <Row extends { id: number }>(rows: readonly Row[]): Row[] =>
   uniqueBy(
     rows.filter(({ id }) => Number.isSafeInteger(id)),
     ({ id }) => id,
   )
 
-/** Below the root stand types of diseases, and below those the diseases. Answers how many there are. */
+/**
+ * Stores the disease types, which are directly below the root category, and the diseases below them. Returns their
+ * number.
+ */
 export async function syncTcmCategories(): Promise<number> {
   const categories = await fetchCategories()
-  const root = rootOf(categories)
-  if (!root) return 0
-  const types = categories.filter(({ pid }) => pid === root.id)
-  const rows = numbered([
-    ...types.map((type) => toCategory(type, type.cate_name, '全部')),
-    ...types.flatMap((type) =>
+  const rootCategory = findRootCategory(categories)
+  if (!rootCategory) return 0
+  const diseaseTypes = categories.filter(({ pid }) => pid === rootCategory.id)
+  const rows = filterOrderableRows([
+    ...diseaseTypes.map((type) => toCategory(type, type.cate_name, '全部')),
+    ...diseaseTypes.flatMap((type) =>
       categories
         .filter(({ pid }) => pid === type.id)
         .map((disease) => toCategory(disease, type.cate_name, disease.cate_name)),
     ),
   ])
-  // Nobody advises from an empty catalogue.
   if (!rows.length) throw new Error('平台没有返回分类，继续使用原有目录')
   await runInTransaction(async (tx) => {
     await tx.delModel('tcm_category')
@@ -87,25 +89,29 @@ const toProduct = (product: PlatformProduct) => ({
   unique_code: toText(product.unique),
 })
 
-export type Progress = (current: number, total: number, phase: 'init' | 'fetching' | 'inserting') => void
+export type SyncProgressListener = (
+  current: number,
+  total: number,
+  phase: 'init' | 'fetching' | 'inserting',
+) => void
 
-/** Answers how many products there are. */
-export async function syncTcmProducts(progress: Progress = () => {}): Promise<number> {
-  progress(0, 0, 'init')
-  const root = rootOf(await fetchCategories())
-  if (!root) throw new Error('未找到根分类')
-  const data = accepted(await getTcmProductList({ cate_id: root.id }))
-  const list = toRecords<PlatformProduct>(data?.list)
-  const rows = numbered(list.map(toProduct))
+/** Returns the number of stored products. */
+export async function syncTcmProducts(onProgress: SyncProgressListener = () => {}): Promise<number> {
+  onProgress(0, 0, 'init')
+  const rootCategory = findRootCategory(await fetchCategories())
+  if (!rootCategory) throw new Error('未找到根分类')
+  const data = unwrapReply(await getTcmProductList({ cate_id: rootCategory.id }))
+  const products = toRecords<PlatformProduct>(data?.list)
+  const rows = filterOrderableRows(products.map(toProduct))
   if (!rows.length) throw new Error('平台没有返回商品，继续使用原有目录')
-  progress(list.length, Number(data?.count) || list.length, 'fetching')
+  onProgress(products.length, Number(data?.count) || products.length, 'fetching')
   await runInTransaction(async (tx) => {
     await tx.delModel('tcm_product')
-    let written = 0
-    for await (const batch of inBatches(rows, AT_ONCE)) {
+    let writtenCount = 0
+    for await (const batch of inBatches(rows, INSERT_BATCH_SIZE)) {
       await tx.addModel('tcm_product', batch)
-      written += batch.length
-      progress(written, rows.length, 'inserting')
+      writtenCount += batch.length
+      onProgress(writtenCount, rows.length, 'inserting')
     }
   })
   return rows.length

@@ -1,11 +1,14 @@
 import { platform } from '@/platform'
 import { type DietaryRow, parseOrderAttempt } from '../record'
 
-/** Records of which an order may have been placed that nobody could confirm. */
+/** Returns the follow-ups with an unanswered order. The platform may have placed it. */
 export const filterDoubtfulOrders = (rows: readonly DietaryRow[]): DietaryRow[] =>
   rows.filter(({ order_attempt }) => parseOrderAttempt(order_attempt))
 
-/** Only the doctor can find out, and so only the doctor's word orders again. `hasOthers`: they aren't ordered alone. */
+/**
+ * Asks whether to repeat unanswered orders, because only the doctor can check them with the platform. With `hasOthers`,
+ * the doctor can also skip them and order for the other residents.
+ */
 export const askToOrderAgain = (
   rows: readonly DietaryRow[],
   hasOthers = false,

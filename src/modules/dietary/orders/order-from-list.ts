@@ -1,4 +1,4 @@
-/** Orders for several follow-ups at once, after the questions that money asks for. */
+/** Places orders for several follow-ups at once. Asks the doctor first if some may have been ordered already. */
 
 import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
@@ -14,30 +14,29 @@ import {
   parseOrderIds,
 } from '../record'
 import { askToOrderAgain, filterDoubtfulOrders } from './ask-again'
-import { boundDoctors, toPlatformNumber } from './doctors'
+import { findBoundDoctors, toPlatformDoctorId } from './doctors'
 import { getCartItems } from './payload'
 import { describePlacedOrder, placeOrders } from './place'
 
-const SKIPPED = '没有需要处理的记录 (可能已跳过已推送记录)'
-const WORDS = {
-  doctor: { unsold: SKIPPED, done: '批量下单成功' },
+const NOTHING_TO_ORDER_MESSAGE = '没有需要处理的记录 (可能已跳过已推送记录)'
+const ORDER_MESSAGES = {
+  doctor: { unsold: NOTHING_TO_ORDER_MESSAGE, done: '批量下单成功' },
   villager: { unsold: '所选记录无有效商品', done: '村民支付下单成功' },
 } as const
 
-/** For whichever village doctor. */
-const isOrdered = ({ order_ids }: Pick<DietaryRow, 'order_ids'>) => hasOrders(order_ids)
+const isOrderedForAnyDoctor = ({ order_ids }: Pick<DietaryRow, 'order_ids'>) => hasOrders(order_ids)
 
-/** Nothing when the doctor thinks better of it. */
-async function withoutOrdered(
+/** Returns the rows to order, or undefined if the doctor cancels. */
+async function confirmRepeatedOrders(
   rows: readonly DietaryRow[],
-  doctors: readonly string[],
+  doctorIds: readonly string[],
 ): Promise<readonly DietaryRow[] | undefined> {
-  const isOrderedHere = ({ order_ids }: DietaryRow) => {
-    const orders = parseOrderIds(order_ids)
-    return doctors.some((doctor) => orders[doctor]?.length)
+  const isOrderedForBoundDoctor = ({ order_ids }: DietaryRow) => {
+    const orderIds = parseOrderIds(order_ids)
+    return doctorIds.some((doctorId) => orderIds[doctorId]?.length)
   }
-  if (rows.some(isOrderedHere)) {
-    // Skipping still orders for the others, which nobody wants who presses the back key.
+  if (rows.some(isOrderedForBoundDoctor)) {
+    // The back key cancels the whole order. It must not count as "跳过已推", which orders for the other residents.
     const answer = await platform.feedback.decide({
       title: '重复下单提示',
       content: '选中的记录中包含已向【当前选定村医】推送过的订单。是否对这些记录重复下单？',
@@ -47,9 +46,9 @@ async function withoutOrdered(
       ],
     })
     if (answer === 'cancel') return undefined
-    return answer === 'again' ? rows : rows.filter((row) => !isOrdered(row))
+    return answer === 'again' ? rows : rows.filter((row) => !isOrderedForAnyDoctor(row))
   }
-  if (!rows.some(isOrdered)) return rows
+  if (!rows.some(isOrderedForAnyDoctor)) return rows
   const question = {
     title: '跨村医下单提示',
     content: '选中的记录中包含已向【其他村医】推送过的订单。是否继续向当前选定村医推送？',
@@ -57,77 +56,87 @@ async function withoutOrdered(
   return (await platform.feedback.ask(question)) ? rows : undefined
 }
 
-interface Chosen {
+interface OrderableRows {
   ticked: readonly { id: number }[]
-  /** Of the page, for whoever has ticked none. */
+  /** The rows on the page. They are offered if none is selected. */
   shown: readonly Pick<DietaryRow, 'id' | 'order_ids' | 'order_attempt'>[]
 }
 
-async function choose(
+async function chooseRows(
   type: OrderType,
-  { ticked, shown }: Chosen,
+  { ticked, shown }: OrderableRows,
 ): Promise<readonly { id: number }[] | undefined> {
   if (ticked.length) return ticked
   if (type === 'villager') return void $toast('请先选择要下单的记录')
-  const open = shown.filter((row) => !mayHaveOrders(row))
-  const doubtful = shown.filter((row) => mayHaveOrders(row) && !isOrdered(row)).length
-  const left = doubtful ? `\n另有 ${doubtful} 条可能已经下过单，请向平台核对，需要重新下单时再勾选。` : ''
-  if (!open.length) return void $toast(`当前页没有待下单的记录${left}`)
+  const unorderedRows = shown.filter((row) => !mayHaveOrders(row))
+  const doubtfulCount = shown.filter((row) => mayHaveOrders(row) && !isOrderedForAnyDoctor(row)).length
+  const doubtfulNote = doubtfulCount
+    ? `\n另有 ${doubtfulCount} 条可能已经下过单，请向平台核对，需要重新下单时再勾选。`
+    : ''
+  if (!unorderedRows.length) return void $toast(`当前页没有待下单的记录${doubtfulNote}`)
   const question = {
     title: '批量补单提示',
-    content: `检测到当前页有 ${open.length} 条未下单记录，是否直接批量下单？${left}`,
+    content: `检测到当前页有 ${unorderedRows.length} 条未下单记录，是否直接批量下单？${doubtfulNote}`,
   }
-  return (await platform.feedback.ask(question)) ? open : undefined
+  return (await platform.feedback.ask(question)) ? unorderedRows : undefined
 }
 
-async function order(type: OrderType, chosen: Chosen): Promise<boolean> {
-  const doctors = (await boundDoctors()).flatMap(({ doctor_id }) => toPlatformNumber(doctor_id) ?? [])
-  if (!doctors.length) return say('请先绑定村医!')
-  const ids = (await choose(type, chosen))?.map(({ id }) => id)
+async function orderRows(type: OrderType, listRows: OrderableRows): Promise<boolean> {
+  const doctorIds = (await findBoundDoctors()).flatMap(({ doctor_id }) => toPlatformDoctorId(doctor_id) ?? [])
+  if (!doctorIds.length) return abortWithMessage('请先绑定村医!')
+  const ids = (await chooseRows(type, listRows))?.map(({ id }) => id)
   if (!ids) return false
-  const found = await findModel<DietaryRow>(DIETARY_TABLE, `id ${IN_LIST}`, [ids])
-  const sold = found.filter((row) => getCartItems(row).length)
-  if (!sold.length) return say(WORDS[type].unsold)
-  const wanted = await withoutOrdered(sold, doctors.map(String))
-  if (!wanted) return false
-  const doubtful = filterDoubtfulOrders(wanted)
-  const answer = doubtful.length ? await askToOrderAgain(doubtful, doubtful.length < wanted.length) : 'skip'
+  const storedRows = await findModel<DietaryRow>(DIETARY_TABLE, `id ${IN_LIST}`, [ids])
+  const rowsWithProducts = storedRows.filter((row) => getCartItems(row).length)
+  if (!rowsWithProducts.length) return abortWithMessage(ORDER_MESSAGES[type].unsold)
+  const confirmedRows = await confirmRepeatedOrders(rowsWithProducts, doctorIds.map(String))
+  if (!confirmedRows) return false
+  const doubtfulRows = filterDoubtfulOrders(confirmedRows)
+  const answer = doubtfulRows.length
+    ? await askToOrderAgain(doubtfulRows, doubtfulRows.length < confirmedRows.length)
+    : 'skip'
   if (answer === 'cancel') return false
-  const rows = answer === 'again' ? wanted : wanted.filter((row) => !doubtful.includes(row))
-  if (!rows.length) return say(SKIPPED)
+  const rowsToOrder =
+    answer === 'again' ? confirmedRows : confirmedRows.filter((row) => !doubtfulRows.includes(row))
+  if (!rowsToOrder.length) return abortWithMessage(NOTHING_TO_ORDER_MESSAGE)
 
-  const idsOf = (some: readonly DietaryRow[]) => some.map(({ id }) => id)
-  const outcome = await placeOrders({ type, ids: idsOf(rows), doctors, again: idsOf(doubtful) })
-  if (!outcome) return say('另一个订单正在提交，请稍后再试')
+  const getIds = (rows: readonly DietaryRow[]) => rows.map(({ id }) => id)
+  const outcome = await placeOrders({
+    type,
+    ids: getIds(rowsToOrder),
+    doctors: doctorIds,
+    again: getIds(doubtfulRows),
+  })
+  if (!outcome) return abortWithMessage('另一个订单正在提交，请稍后再试')
   const { placed, uncertain, declined, refusal } = outcome
-  const unsold = found.length - sold.length
-  const lines = [
-    refusal ?? (placed ? describePlacedOrder(WORDS[type].done, outcome) : ''),
+  const skippedCount = storedRows.length - rowsWithProducts.length
+  const messages = [
+    refusal ?? (placed ? describePlacedOrder(ORDER_MESSAGES[type].done, outcome) : ''),
     uncertain ? `${uncertain}条没有收到平台的回答，订单可能已经生成，请向平台核对` : '',
     declined ? `平台没有为${declined}条记录生成订单` : '',
-    unsold ? `${unsold}条没有有效商品，未下单` : '',
+    skippedCount ? `${skippedCount}条没有有效商品，未下单` : '',
   ]
-  $toast(lines.filter(Boolean).join('\n'))
+  $toast(messages.filter(Boolean).join('\n'))
   return placed + uncertain > 0
 }
 
-function say(text: string): false {
+function abortWithMessage(text: string): false {
   $toast(text)
   return false
 }
 
-let isAsking = false
+let isRunning = false
 
-/** Answers whether something was ordered, or may have been. A second tap doesn't ask everything again. */
-export async function orderFromList(type: OrderType, chosen: Chosen): Promise<boolean> {
-  if (isAsking) return false
-  isAsking = true
+/** Returns whether anything was ordered, or may have been. Ignores further taps while an order is in progress. */
+export async function orderFromList(type: OrderType, listRows: OrderableRows): Promise<boolean> {
+  if (isRunning) return false
+  isRunning = true
   try {
-    return await order(type, chosen)
+    return await orderRows(type, listRows)
   } catch (error) {
     console.error('下单失败', errorText(error))
-    return say(`下单失败：${translateError(error)}`)
+    return abortWithMessage(`下单失败：${translateError(error)}`)
   } finally {
-    isAsking = false
+    isRunning = false
   }
 }

@@ -1,21 +1,21 @@
-/** What an order says: the products, and whom they are for. */
+/** Creates the content of orders: the products, and the resident who receives them. */
 import { createVillagerDataCrypto, type Villager } from '@/api/villager-data'
 import { isBlank, toText } from '@/common/values'
 import { useAppStore } from '@/store/app'
 import type { CartItem, DoctorBatch, VillagerBatch } from '../platform'
 import { type CareItem, type DietaryRow, parseCareItems, parseDetails } from '../record'
 
-/** Parts of a package that the platform doesn't sell alone have no number and can't be ordered. */
-const isSold = ({ id }: CareItem) => !isBlank(id)
+/** Parts of a package have no ID if the platform doesn't sell them separately. They can't be ordered. */
+const isSoldSeparately = ({ id }: CareItem) => !isBlank(id)
 
-export const getUnsoldItems = ({ tcmData }: Pick<DietaryRow, 'tcmData'>): string[] =>
+export const getUnsoldProductNames = ({ tcmData }: Pick<DietaryRow, 'tcmData'>): string[] =>
   parseCareItems(tcmData)
-    .filter((item) => !isSold(item))
+    .filter((item) => !isSoldSeparately(item))
     .flatMap(({ name, content }) => name || content || [])
 
 export const getCartItems = ({ tcmData }: Pick<DietaryRow, 'tcmData'>): CartItem[] =>
   parseCareItems(tcmData)
-    .filter(isSold)
+    .filter(isSoldSeparately)
     .map(({ id, count, unique_code, unique }) => ({
       product_id: id!,
       num: Number(count) || 1,
@@ -27,24 +27,24 @@ function maskPhone(phone: string): string {
   return phone.length > 4 ? phone.slice(-4).padStart(phone.length, '*') : phone
 }
 
-/** By this the village doctor knows for whom it was ordered. */
+/** Returns the remark of an order, which tells the village doctor for whom it is. */
 export function buildOrderMark({
   residentName,
   phone,
   data,
 }: Pick<DietaryRow, 'residentName' | 'phone' | 'data'>): string {
-  const masked = maskPhone(toText(phone))
-  const mark = `代 ${toText(residentName)}${masked && `(${masked})`} 下单`
-  return [parseDetails(data).remark, mark].filter(Boolean).join(' ')
+  const maskedPhone = maskPhone(toText(phone))
+  const recipientNote = `代 ${toText(residentName)}${maskedPhone && `(${maskedPhone})`} 下单`
+  return [parseDetails(data).remark, recipientNote].filter(Boolean).join(' ')
 }
 
-export const createDoctorBatch = (row: DietaryRow, doctors: readonly number[]): DoctorBatch => ({
-  doctor_ids: [...doctors],
+export const createDoctorBatch = (row: DietaryRow, doctorIds: readonly number[]): DoctorBatch => ({
+  doctor_ids: [...doctorIds],
   cart: getCartItems(row),
-  marks: doctors.map(() => buildOrderMark(row)),
+  marks: doctorIds.map(() => buildOrderMark(row)),
 })
 
-function villagerOf(row: DietaryRow, doctor: number): Villager {
+function createVillager(row: DietaryRow, doctorId: number): Villager {
   const {
     province = '',
     city = '',
@@ -56,7 +56,7 @@ function villagerOf(row: DietaryRow, doctor: number): Villager {
       phone: toText(row.phone),
       real_name: toText(row.residentName),
       card_id: toText(row.certNumId),
-      doctor_id: doctor,
+      doctor_id: doctorId,
     },
     addressInfo: {
       detail: toText(row.address) || '暂无详细地址',
@@ -69,11 +69,11 @@ function villagerOf(row: DietaryRow, doctor: number): Villager {
 
 export const createVillagerBatch = (
   row: DietaryRow,
-  doctors: readonly number[],
+  doctorIds: readonly number[],
   token: string,
 ): VillagerBatch => ({
   villager_list: createVillagerDataCrypto(token).encryptVillagerList(
-    doctors.map((doctor) => villagerOf(row, doctor)),
+    doctorIds.map((doctorId) => createVillager(row, doctorId)),
   ),
   cart: getCartItems(row),
 })

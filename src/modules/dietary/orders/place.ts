@@ -1,6 +1,6 @@
 /**
- * Places orders, which cost money. What is about to be ordered is written down before it leaves the device, and stays so
- * until the platform has said what became of it: the platform can't be asked for an order whose number was lost.
+ * Places orders. They cost money, and the platform can't find an order whose ID was lost. So each attempt is stored
+ * before it is sent, and removed when the platform has said whether the order exists.
  */
 import { UnansweredError } from '@/api/dietary-platform'
 import { errorText, translateError } from '@/common/errors'
@@ -28,88 +28,94 @@ import {
   parseOrderIds,
   parseOrderStates,
 } from '../record'
-import { createDoctorBatch, createVillagerBatch, getCartItems, getUnsoldItems } from './payload'
+import { createDoctorBatch, createVillagerBatch, getCartItems, getUnsoldProductNames } from './payload'
 
-export interface Order {
+export interface OrderRequest {
   type: OrderType
   ids: readonly number[]
-  /** By their numbers on the platform. */
+  /** IDs of the village doctors on the platform. */
   doctors: readonly number[]
-  /** Records of which an earlier order may have been placed. The doctor has said that they are to be ordered anew. */
+  /** Follow-ups with an unanswered order that the doctor wants to order again. */
   again?: readonly number[]
-  /** Placed as the record is saved, which then says so. */
+  /** Set if the doctor saved and ordered at once. The record gets the status "已生成订单". */
   isFromForm?: boolean
 }
 
 export interface OrderOutcome {
-  /** Records whose order the platform has taken. */
+  /** Number of follow-ups for which the platform has accepted an order. */
   placed: number
-  /** Nothing is known of these. */
+  /** Number of follow-ups with an unanswered order. */
   uncertain: number
-  /** Of these the platform says that nothing was ordered. */
+  /** Number of follow-ups for which the platform has created no order. */
   declined: number
-  /** Why nothing was ordered, if so. */
+  /** Why nothing was ordered. */
   refusal?: string
-  /** What the records recommend and nobody could order. */
+  /** Names of recommended products that the platform doesn't sell separately. */
   unsold?: readonly string[]
 }
 
-/** An order that leaves something out is no plain success. */
+/** Adds the products that couldn't be ordered to the success message. */
 export const describePlacedOrder = (success: string, { unsold = [] }: OrderOutcome): string =>
   unsold.length ? `${success}\n平台不单独出售“${unsold.join('、')}”，没有下单` : success
 
-const NONE: OrderOutcome = { placed: 0, uncertain: 0, declined: 0 }
-const NOTHING_TO_ORDER = '所选记录无有效商品'
+const NOTHING_ORDERED: OrderOutcome = { placed: 0, uncertain: 0, declined: 0 }
+const NO_PRODUCTS_MESSAGE = '所选记录无有效商品'
 
-/** Writes down what is to be ordered. Leaves out what another order, begun a moment ago, may have placed. */
-const claim = ({ ids, type, again = [] }: Order, at: number): Promise<DietaryRow[]> =>
+/**
+ * Stores the attempt in each follow-up with products, and returns these. Skips those with an unanswered order, unless
+ * the doctor wants to order again.
+ */
+const saveOrderAttempts = (
+  { ids, type, again = [] }: OrderRequest,
+  attemptTime: number,
+): Promise<DietaryRow[]> =>
   runInTransaction(async (tx) => {
     const rows = await tx.findModel<DietaryRow>(DIETARY_TABLE, `id ${IN_LIST} AND ${notDeletedCondition()}`, [
       ids,
     ])
-    const claimed = ids
+    const rowsToOrder = ids
       .flatMap((id) => rows.find((row) => row.id === id) ?? [])
       .filter(
         (row) =>
           getCartItems(row).length && (!parseOrderAttempt(row.order_attempt) || again.includes(row.id)),
       )
-    for (const { id } of claimed)
-      await tx.editRow(DIETARY_TABLE, id, { order_attempt: JSON.stringify({ at, type }) })
-    return claimed
+    for (const { id } of rowsToOrder)
+      await tx.editRow(DIETARY_TABLE, id, { order_attempt: JSON.stringify({ at: attemptTime, type }) })
+    return rowsToOrder
   })
 
-const isMine = (stored: unknown, at: number) => parseOrderAttempt(stored)?.at === at
+const isSameAttempt = (stored: unknown, attemptTime: number) => parseOrderAttempt(stored)?.at === attemptTime
 
-/** Nothing was ordered. What an earlier attempt may have ordered is as doubtful as before. */
-async function release(rows: readonly DietaryRow[], at: number): Promise<void> {
+/** Restores the attempts from before an order that wasn't placed. An earlier unanswered order stays in doubt. */
+async function restoreFormerAttempts(rows: readonly DietaryRow[], attemptTime: number): Promise<void> {
   await runInTransaction(async (tx) => {
     for (const { id, order_attempt } of rows) {
       const [row] = await tx.findModel<DietaryRow>(DIETARY_TABLE, 'id = ?', [id])
-      if (isMine(row?.order_attempt, at)) await tx.editRow(DIETARY_TABLE, id, { order_attempt })
+      if (isSameAttempt(row?.order_attempt, attemptTime))
+        await tx.editRow(DIETARY_TABLE, id, { order_attempt })
     }
   })
 }
 
-/** By the doctor's number on the platform. */
-const ordersIn = (result: OrderResult | undefined): [doctor: string, order: string][] =>
+const getOrderEntries = (result: OrderResult | undefined): [doctorId: string, orderId: string][] =>
   Object.entries(isRecord(result?.order_ids) ? result.order_ids : {})
-    .map(([doctor, order]): [string, string] => [doctor, toText(order)])
-    .filter(([, order]) => order)
+    .map(([doctorId, orderId]): [string, string] => [doctorId, toText(orderId)])
+    .filter(([, orderId]) => orderId)
 
-/** Some platforms write an empty map as an empty list. */
+/** Some platforms send an empty list instead of an empty object. */
 const isDeclined = (result: OrderResult | undefined): boolean =>
   ['{}', '[]'].includes(JSON.stringify(result?.order_ids))
 
-const numbersIn = (results: readonly OrderResult[]): string[] =>
-  results.flatMap(ordersIn).map(([, order]) => order)
+const getOrderIds = (results: readonly OrderResult[]): string[] =>
+  results.flatMap(getOrderEntries).map(([, orderId]) => orderId)
 
-function withOrders(row: DietaryRow, result: OrderResult, type: OrderType) {
-  const orders: OrderMap = parseOrderIds(row.order_ids)
+function mergeOrders(row: DietaryRow, result: OrderResult, type: OrderType) {
+  const orderIds: OrderMap = parseOrderIds(row.order_ids)
   const states = parseOrderStates(row.order_details)
-  const infos = result.order_infos ?? result.details ?? {}
-  for (const [doctor, order] of ordersIn(result)) {
-    orders[doctor] = [...new Set([...(orders[doctor] ?? []), order])]
-    const info = infos[doctor] ?? infos[order] ?? {}
+  const orderInfos = result.order_infos ?? result.details ?? {}
+  for (const [doctorId, orderId] of getOrderEntries(result)) {
+    orderIds[doctorId] = [...new Set([...(orderIds[doctorId] ?? []), orderId])]
+    const info = orderInfos[doctorId] ?? orderInfos[orderId] ?? {}
     const state: OrderState = {
       status_name: toText(info.status_name || info.status) || '待付款',
       pay_price: info.pay_price || info.total_price || 0,
@@ -119,109 +125,120 @@ function withOrders(row: DietaryRow, result: OrderResult, type: OrderType) {
       order_type: type,
       platform_type: getPlatformType(type),
     }
-    states[order] = state
+    states[orderId] = state
   }
-  return { order_ids: JSON.stringify(orders), order_details: JSON.stringify(states) }
+  return { order_ids: JSON.stringify(orderIds), order_details: JSON.stringify(states) }
 }
 
-async function writeDown(tx: Tx, id: number, result: OrderResult, order: Order, at: number): Promise<void> {
+async function saveOrders(
+  tx: Tx,
+  id: number,
+  result: OrderResult,
+  request: OrderRequest,
+  attemptTime: number,
+): Promise<void> {
   const [row] = await tx.findModel<DietaryRow>(DIETARY_TABLE, 'id = ?', [id])
   if (!row) throw new Error(`dietary follow-up ${id} is gone`)
   await tx.editRow(DIETARY_TABLE, id, {
-    ...withOrders(row, result, order.type),
-    ...(isMine(row.order_attempt, at) && { order_attempt: null }),
-    ...(order.isFromForm && { uploadStatus: '已生成订单' }),
+    ...mergeOrders(row, result, request.type),
+    ...(isSameAttempt(row.order_attempt, attemptTime) && { order_attempt: null }),
+    ...(request.isFromForm && { uploadStatus: '已生成订单' }),
   })
 }
 
-/** Orders that the platform has taken, and that stand at no record. */
-interface Unkept {
+/** Orders that exist on the platform, but couldn't be stored in a record. */
+interface UnsavedOrders {
   title: string
-  whose: string
-  numbers: readonly string[]
+  owner: string
+  orderIds: readonly string[]
 }
 
-/** Only the doctor can still remember them. */
-const tellNumbers = ({ title, whose, numbers }: Unkept) =>
+/** Asks the doctor to write the order IDs down, because the application can't store them. */
+const askToWriteDownOrders = ({ title, owner, orderIds }: UnsavedOrders) =>
   platform.feedback.ask({
     title,
-    content: `${whose}的订单号：${numbers.join('、')}\n请先记下订单号，不要重复下单。`,
+    content: `${owner}的订单号：${orderIds.join('、')}\n请先记下订单号，不要重复下单。`,
     confirm: '已记下',
     cancel: false,
   })
 
-async function run(order: Order, unkept: Unkept[]): Promise<OrderOutcome> {
-  // An order that could not leave the device is not in doubt later, so this is found out first.
-  const obstacle = await getVillageDoctorList().then(() => '', translateError)
-  if (obstacle) return { ...NONE, refusal: obstacle }
-  const at = Date.now()
-  const rows = await claim(order, at)
-  if (!rows.length) return { ...NONE, refusal: NOTHING_TO_ORDER }
-  const { type, doctors } = order
+async function sendOrders(request: OrderRequest, unsavedOrders: UnsavedOrders[]): Promise<OrderOutcome> {
+  // Checks the connection first: an order that never left the device must not count as unanswered.
+  const connectionError = await getVillageDoctorList().then(() => '', translateError)
+  if (connectionError) return { ...NOTHING_ORDERED, refusal: connectionError }
+  const attemptTime = Date.now()
+  const rows = await saveOrderAttempts(request, attemptTime)
+  if (!rows.length) return { ...NOTHING_ORDERED, refusal: NO_PRODUCTS_MESSAGE }
+  const { type, doctors } = request
   try {
     const reply = await (type === 'villager'
       ? batchCreateOrderByVillager((token) => rows.map((row) => createVillagerBatch(row, doctors, token)))
       : batchCreateOrderByDoctor(
           rows.map((row) => createDoctorBatch(row, doctors)),
-          order.isFromForm === true,
+          request.isFromForm === true,
         ))
     if (reply.status !== 200) {
-      await release(rows, at)
-      return { ...NONE, refusal: reply.msg || '下单失败' }
+      await restoreFormerAttempts(rows, attemptTime)
+      return { ...NOTHING_ORDERED, refusal: reply.msg || '下单失败' }
     }
     const results = Array.isArray(reply.data) ? reply.data : []
-    // They come in the order of the records and name nobody. With one missing, each could be anybody's.
+    // The results have the order of the rows, but no IDs. If one is missing, the others can't be matched.
     if (results.length !== rows.length) {
-      const numbers = numbersIn(results)
-      if (numbers.length) unkept.push({ title: '平台的回答不完整', whose: '这次下单', numbers })
-      return { ...NONE, uncertain: rows.length }
+      const orderIds = getOrderIds(results)
+      if (orderIds.length) unsavedOrders.push({ title: '平台的回答不完整', owner: '这次下单', orderIds })
+      return { ...NOTHING_ORDERED, uncertain: rows.length }
     }
-    let placed = 0
-    let declined = 0
+    let placedCount = 0
+    let declinedCount = 0
     for (const [position, row] of rows.entries()) {
       const result = results[position]
       if (isDeclined(result)) {
-        declined++
-        await release([row], at).catch((error) => console.error('下单标记未能清除', errorText(error)))
+        declinedCount++
+        await restoreFormerAttempts([row], attemptTime).catch((error) =>
+          console.error('下单标记未能清除', errorText(error)),
+        )
         continue
       }
-      if (!result || !ordersIn(result).length) continue
-      placed++
-      const write = () => runInTransaction((tx) => writeDown(tx, row.id, result, order, at))
-      await write()
-        .catch(write)
+      if (!result || !getOrderEntries(result).length) continue
+      placedCount++
+      const saveResult = () => runInTransaction((tx) => saveOrders(tx, row.id, result, request, attemptTime))
+      await saveResult()
+        .catch(saveResult)
         .catch((error) => {
           console.error('订单写入失败', errorText(error))
-          const numbers = numbersIn([result])
-          unkept.push({ title: '订单已生成，但没有保存到本机', whose: toText(row.residentName), numbers })
+          const orderIds = getOrderIds([result])
+          unsavedOrders.push({
+            title: '订单已生成，但没有保存到本机',
+            owner: toText(row.residentName),
+            orderIds,
+          })
         })
     }
     return {
-      placed,
-      declined,
-      uncertain: rows.length - placed - declined,
-      unsold: rows.flatMap(getUnsoldItems),
+      placed: placedCount,
+      declined: declinedCount,
+      uncertain: rows.length - placedCount - declinedCount,
+      unsold: rows.flatMap(getUnsoldProductNames),
     }
   } catch (error) {
     console.error('下单失败', errorText(error))
-    if (error instanceof UnansweredError) return { ...NONE, uncertain: rows.length }
-    await release(rows, at)
-    return { ...NONE, refusal: translateError(error) }
+    if (error instanceof UnansweredError) return { ...NOTHING_ORDERED, uncertain: rows.length }
+    await restoreFormerAttempts(rows, attemptTime)
+    return { ...NOTHING_ORDERED, refusal: translateError(error) }
   }
 }
 
 let isOrdering = false
 
-/** One order at a time, whichever page it comes from. Answers nothing while another one is on its way. */
-export async function placeOrders(order: Order): Promise<OrderOutcome | undefined> {
+/** Returns undefined if another order is in progress, even one from another page. */
+export async function placeOrders(request: OrderRequest): Promise<OrderOutcome | undefined> {
   if (isOrdering) return undefined
   isOrdering = true
-  const unkept: Unkept[] = []
+  const unsavedOrders: UnsavedOrders[] = []
   try {
-    return await withLoadingMask('下单中...', () => run(order, unkept))
+    return await withLoadingMask('下单中...', () => sendOrders(request, unsavedOrders))
   } finally {
     isOrdering = false
-    // Nobody could answer while the screen was covered.
-    for (const orders of unkept) await tellNumbers(orders)
+    for (const orders of unsavedOrders) await askToWriteDownOrders(orders)
   }
 }

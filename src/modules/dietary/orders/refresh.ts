@@ -1,4 +1,4 @@
-/** The states of orders, which the platform tells only when it is asked. */
+/** Updates the states of orders, which the platform sends only on request. */
 import { shallowRef } from 'vue'
 import { errorText } from '@/common/errors'
 import { isBlank, toText } from '@/common/values'
@@ -7,59 +7,68 @@ import { platform } from '@/platform'
 import { getPlatformType, getVillageOrderDetails, type PlatformOrder } from '../platform'
 import { DIETARY_TABLE, type DietaryRow, type OrderState, parseOrderIds, parseOrderStates } from '../record'
 
-const PAUSE_MS = 300
+const REQUEST_PAUSE_MS = 300
 
-/** How far the orders of a page are. */
+/** Undefined while no update is running. */
 export const orderRefreshProgress = shallowRef<{ done: number; total: number }>()
 
-type Shown = Pick<DietaryRow, 'id' | 'order_ids' | 'order_details'>
+type RowWithOrders = Pick<DietaryRow, 'id' | 'order_ids' | 'order_details'>
 
-/** Writes into the row as it is by now what the platform says of one of its orders. */
+/** Saves the new state of an order in the row that contains it. */
 export async function onOrderUpdated(
-  rows: readonly Shown[],
+  rows: readonly RowWithOrders[],
   order: PlatformOrder | undefined,
 ): Promise<void> {
-  const number = toText(order?.order_id)
-  const shown = rows.find(({ order_ids }) => Object.values(parseOrderIds(order_ids)).flat().includes(number))
-  if (!order || !number || !shown) return
+  const orderId = toText(order?.order_id)
+  const rowWithOrder = rows.find(({ order_ids }) =>
+    Object.values(parseOrderIds(order_ids)).flat().includes(orderId),
+  )
+  if (!order || !orderId || !rowWithOrder) return
   await runInTransaction(async (tx) => {
-    const [row] = await tx.findModel<DietaryRow>(DIETARY_TABLE, 'id = ?', [shown.id])
+    const [row] = await tx.findModel<DietaryRow>(DIETARY_TABLE, 'id = ?', [rowWithOrder.id])
     if (!row) return
     const states = parseOrderStates(row.order_details)
     const { status_name, pay_price, total_price, status, paid } = order
-    const told = Object.entries({ status_name, pay_price, total_price, status, paid })
-    // What the platform leaves out is as it was known before.
-    const known = Object.fromEntries(told.filter(([, value]) => !isBlank(value)))
-    states[number] = { ...states[number], ...known, update_time: Date.now() } as OrderState
+    const replyEntries = Object.entries({ status_name, pay_price, total_price, status, paid })
+    // Values that the reply lacks stay unchanged.
+    const receivedValues = Object.fromEntries(replyEntries.filter(([, value]) => !isBlank(value)))
+    states[orderId] = { ...states[orderId], ...receivedValues, update_time: Date.now() } as OrderState
     await tx.editRow(DIETARY_TABLE, row.id, { order_details: JSON.stringify(states) })
   })
 }
 
-/** One after the other, all but the one that the doctor has just opened. */
-export async function autoUpdatePageOrders(rows: readonly Shown[], except?: string): Promise<void> {
+/**
+ * Updates the orders of these rows, one after another. Skips the order that the doctor has opened, because its details
+ * are requested anyway.
+ */
+export async function autoUpdatePageOrders(
+  rows: readonly RowWithOrders[],
+  openedOrderId?: string,
+): Promise<void> {
   if (orderRefreshProgress.value) return
-  const orders = new Map(
+  const platformTypesByOrder = new Map(
     rows.flatMap(({ order_ids, order_details }) =>
       Object.values(parseOrderIds(order_ids))
         .flat()
         .map(
-          (number) => [number, getPlatformType(parseOrderStates(order_details)[number]?.order_type)] as const,
+          (orderId) =>
+            [orderId, getPlatformType(parseOrderStates(order_details)[orderId]?.order_type)] as const,
         ),
     ),
   )
-  if (except) orders.delete(except)
-  if (!orders.size) return
-  let done = 0
-  orderRefreshProgress.value = { done, total: orders.size }
-  for (const [number, type] of orders) {
+  if (openedOrderId) platformTypesByOrder.delete(openedOrderId)
+  if (!platformTypesByOrder.size) return
+  let processedCount = 0
+  orderRefreshProgress.value = { done: processedCount, total: platformTypesByOrder.size }
+  for (const [orderId, type] of platformTypesByOrder) {
     try {
-      const { status, data } = await getVillageOrderDetails(number, type)
+      const { status, data } = await getVillageOrderDetails(orderId, type)
       if (status === 200) await onOrderUpdated(rows, data)
     } catch (error) {
-      console.warn(`订单 ${number} 更新失败`, errorText(error))
+      console.warn(`订单 ${orderId} 更新失败`, errorText(error))
     }
-    orderRefreshProgress.value = { done: ++done, total: orders.size }
-    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
+    orderRefreshProgress.value = { done: ++processedCount, total: platformTypesByOrder.size }
+    await new Promise((resolve) => setTimeout(resolve, REQUEST_PAUSE_MS))
   }
   orderRefreshProgress.value = undefined
   platform.events.emit('refresh', { refresh: true })

@@ -1,7 +1,7 @@
-/** What the list gives to the cells with its orders. */
+/** Functions that the list provides to its order cells. */
 import type { InjectionKey } from 'vue'
 import type { DietaryListRow } from '../list-rows'
 
-export const openOrderKey: InjectionKey<(number: string, row: DietaryListRow) => void> = Symbol('open order')
-/** By the doctor's number on the platform. */
-export const doctorNameKey: InjectionKey<(id: string) => string> = Symbol('doctor name')
+export const openOrderKey: InjectionKey<(orderId: string, row: DietaryListRow) => void> = Symbol('open order')
+/** Returns the name for a village doctor's ID on the platform. */
+export const doctorNameKey: InjectionKey<(doctorId: string) => string> = Symbol('doctor name')
