@@ -29,7 +29,7 @@ export const examinationParts = {
 const isNumberList = (list: readonly unknown[]) =>
   list.length > 0 && list.every((item) => typeof item === 'number')
 
-/** Servers mix up objects, lists and texts, so the new value must have the type of the stored one. */
+/** Rejects lists and objects where the stored value isn't one, because servers mix them up with texts. */
 function canReplace(storedValue: unknown, newValue: unknown): boolean {
   if (!Array.isArray(newValue))
     return !Array.isArray(storedValue) && (!isRecord(newValue) || isRecord(storedValue))
