@@ -1,7 +1,7 @@
 /**
- * A hidden application is closed as the device likes: behind a call, or behind the camera that a form asks for. An old
- * battery gives out without a word. What was being written waits here for the doctor who wrote it. Tablets are shared,
- * so each record has a place of its own, and nobody else is asked about it.
+ * Stores unsaved forms, because the device may close the hidden application during a call or while the camera is open,
+ * or run out of battery. The next start offers them to the doctor. Tablets are shared, so each doctor is offered only
+ * their own.
  */
 import { buildChangeSignature } from '@/common/change-signature'
 import { isSameIdNumber } from '@/common/id-card'
@@ -15,99 +15,101 @@ import type { FormRecord } from './types'
 import type { OpenedRecord } from './use-open-record'
 
 export interface UnsavedForm {
-  /** Where it was written. */
+  /** The page that shows the form. */
   route: string
   query: PageQuery
-  /** "张伟的高血压随访" */
+  /** Such as "张伟的高血压随访". */
   title: string
   certNumId: string
   opened: OpenedRecord
-  /** What was changed since. Photographs are large, and most were there before. */
+  /** Only the changed values. Photos are large, and most were stored before. */
   changes: CarriedOverValues
   tab: string
-  /** What was written in open popups, by their names. */
+  /** The input in open popups, by their names. */
   popups: Record<string, unknown>
 }
 
 export interface InterruptedForm extends UnsavedForm {
-  /** In storage. */
+  /** The storage key. */
   key: string
   account?: string
 }
 
-const PREFIX = 'interrupted:'
-const KEEP_MS = 20_000
+const STORAGE_PREFIX = 'interrupted:'
+const AUTOSAVE_INTERVAL_MS = 20_000
 
-/** Keeps what `read` answers until it is stored, left or given up. */
-export function startAutosave(read: () => UnsavedForm | undefined, isLocked: () => boolean) {
-  const key = `${PREFIX}${generateLocalRowId()}`
+/**
+ * Stores the unsaved form at regular intervals, and when the application is hidden. `captureForm` returns undefined if
+ * nothing is unsaved.
+ */
+export function startAutosave(captureForm: () => UnsavedForm | undefined, isLocked: () => boolean) {
+  const key = `${STORAGE_PREFIX}${generateLocalRowId()}`
   let isOpen = true
-  let kept = ''
-  /** What the doctor can change. A signature goes only so deep. */
-  const signatureOf = (unsaved?: UnsavedForm) =>
+  let storedSignature = ''
+  /** Covers only what the doctor can change. In the whole form, it would be nested too deeply to be compared. */
+  const getSignature = (unsaved?: UnsavedForm) =>
     buildChangeSignature({ ...unsaved?.changes.record, ...unsaved?.popups, tab: unsaved?.tab })
 
-  function forget(): void {
-    kept = ''
+  function clear(): void {
+    storedSignature = ''
     platform.storage.remove(key)
   }
 
-  function keep(unsaved = read()): void {
-    forget()
+  function store(unsaved = captureForm()): void {
+    clear()
     if (!unsaved || !isOpen) return
-    kept = signatureOf(unsaved)
+    storedSignature = getSignature(unsaved)
     platform.storage.set(key, { ...unsaved, key, account: getLoginInfo().account } satisfies InterruptedForm)
   }
 
-  /** Photographs are slow to write, and mostly nothing has changed. */
-  function keepChanges(): void {
-    // Another record may be on its way into the form.
+  /** Writes only when something has changed, because photos take long to write. */
+  function storeChanges(): void {
+    // Another record may be loading into the form.
     if (isLocked()) return
-    const unsaved = read()
-    if (signatureOf(unsaved) !== kept) keep(unsaved)
+    const unsaved = captureForm()
+    if (getSignature(unsaved) !== storedSignature) store(unsaved)
   }
 
-  const ends = [
-    repeatWhileVisible(KEEP_MS, keepChanges),
+  const cleanups = [
+    repeatWhileVisible(AUTOSAVE_INTERVAL_MS, storeChanges),
     platform.runtime.onHide(() => {
-      keep()
-      // Not behind what is being written already: there may be no later moment.
+      store()
+      // Writes at once, because the device may close the hidden application at any moment.
       platform.storage.flush().catch(() => {})
     }),
-    platform.events.on('app:givenUp', () => keep()),
+    platform.events.on('app:givenUp', () => store()),
   ]
   return {
-    keep,
-    /** It was stored after all. */
-    forget,
+    store,
+    clear,
     stop() {
       isOpen = false
-      forget()
-      for (const end of ends) end()
+      clear()
+      for (const cleanUp of cleanups) cleanUp()
     },
   }
 }
 
-/** The doctor has gone on with it, or doesn't want it any more. */
+/** Called when the doctor has restored or discarded the form. */
 export const deleteInterruptedForm = ({ key }: InterruptedForm): void => platform.storage.remove(key)
 
-const isInterrupted = (value: unknown): value is InterruptedForm =>
+const isInterruptedForm = (value: unknown): value is InterruptedForm =>
   isRecord(value) && isRecord(value.opened) && isRecord(value.changes)
 
-/** What the doctor who is logged in was writing, the page that was opened last first. */
+/** Returns the interrupted forms of the logged-in doctor, the last opened page first. */
 export const readInterruptedForms = (): InterruptedForm[] =>
   platform.storage
     .keys()
-    .filter((key) => key.startsWith(PREFIX))
+    .filter((key) => key.startsWith(STORAGE_PREFIX))
     .toSorted()
     .reverse()
     .map((key) => platform.storage.get(key))
-    .filter(isInterrupted)
+    .filter(isInterruptedForm)
     .filter(({ account }) => account === getLoginInfo().account)
 
 /**
- * The same record, begun before and never finished, would come back over the one that was written since, or beside it.
- * `isSame` is told what was begun, and on which day.
+ * Deletes interrupted forms of a record that was saved meanwhile. Restoring them would overwrite or duplicate it.
+ * `isSame` compares the values and the day of an interrupted record with the saved one.
  */
 export function deleteInterruptedFormsOf(
   page: string,

@@ -1,25 +1,25 @@
 import type { FormRecord } from './types'
 
-/** Gives the value under its new key; undefined leaves the key out. */
+/** Converts the value for its new key. Returns undefined to omit it. */
 export type ValueConverter = (value: unknown, source: FormRecord) => unknown
 
-/** A key that both records have, or the old key and the new one. */
+/** A key that both records have, or the key in the source, the key in the target, and a converter. */
 export type KeyMapping = string | readonly [from: string, to: string, convert?: ValueConverter]
 
 export interface MapOptions {
-  /** Decides which values are not handed on. */
+  /** Values for which this returns true aren't copied. */
   isEmpty: (value: unknown) => boolean
 }
 
-/** Takes what a record holds over into one that has other keys. A later row wins over an earlier one. */
+/** Copies values into a record with other keys. If several mappings have the same target, the last one counts. */
 export function mapRecord(
   source: FormRecord,
-  rows: readonly KeyMapping[],
+  mappings: readonly KeyMapping[],
   { isEmpty }: MapOptions,
 ): FormRecord {
   const result: FormRecord = {}
-  for (const row of rows) {
-    const [from, to, convert] = typeof row === 'string' ? [row, row] : row
+  for (const mapping of mappings) {
+    const [from, to, convert] = typeof mapping === 'string' ? [mapping, mapping] : mapping
     if (isEmpty(source[from])) continue
     const value = convert ? convert(source[from], source) : source[from]
     if (value !== undefined) result[to] = value

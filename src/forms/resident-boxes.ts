@@ -1,14 +1,18 @@
-/** Whom a record is about, in a box for the name and one for the ID number, either of which finds the other. */
+/** Form fields for the resident's name and ID number. Each of them can find the resident. */
 import { $toast } from '@/common/toast'
 import { toText } from '@/common/values'
 import { findResidentsExactly } from '@/widgets/residents'
 import { toCheckedIdNumber } from '@/widgets/whose-number'
 import type { Form, ResidentField } from './types'
 
-type Box = 'residentName' | 'certNumId'
+type IdentityKey = 'residentName' | 'certNumId'
 
-/** Typing in one box leaves the resident who was chosen before, of whom nothing may stay in the other one. */
-const box = (label: string, key: Box, other: Box): ResidentField<Box> => ({
+/** Typing replaces a selected resident, so the value in the other field is cleared. */
+const createIdentityField = (
+  label: string,
+  key: IdentityKey,
+  other: IdentityKey,
+): ResidentField<IdentityKey> => ({
   kind: 'resident',
   label,
   key,
@@ -25,26 +29,29 @@ const box = (label: string, key: Box, other: Box): ResidentField<Box> => ({
       form.fill({ residentName, certNumId })
       form.state.isChosen = true
     } else if (found) {
-      const written = key === 'certNumId' ? toCheckedIdNumber(found) : found.trim()
-      if (written !== form.record[key]) form.fill({ [key]: written })
-      // The number beside a name decides, and may still be on its way.
+      const enteredText = key === 'certNumId' ? toCheckedIdNumber(found) : found.trim()
+      if (enteredText !== form.record[key]) form.fill({ [key]: enteredText })
+      // The ID number beside the name identifies the resident, and is handled by its own field.
       if (key === 'residentName' && form.record.certNumId) return
     }
     form.state.named = { found }
   },
 })
 
-export const residentIdentityFields: readonly ResidentField<Box>[] = [
-  box('居民姓名', 'residentName', 'certNumId'),
-  box('身份证号码', 'certNumId', 'residentName'),
+export const residentIdentityFields: readonly ResidentField<IdentityKey>[] = [
+  createIdentityField('居民姓名', 'residentName', 'certNumId'),
+  createIdentityField('身份证号码', 'certNumId', 'residentName'),
 ]
 
-/** Who was typed a moment ago lacks the other half. Answers false when several residents bear the name. */
+/**
+ * Fills in the missing name or ID number if the doctor has typed only one of them. Returns false if several residents
+ * have this name.
+ */
 export async function completeResident({ record, fill }: Form): Promise<boolean> {
   const [residentName, certNumId] = [toText(record.residentName), toText(record.certNumId)]
   if (!residentName === !certNumId) return true
-  const found = await findResidentsExactly(residentName || certNumId)
-  if (found.length > 1) $toast(`有${found.length}位居民叫“${residentName}”，请选择`)
-  else if (found[0]) fill({ residentName: found[0].residentName, certNumId: found[0].certNumId })
-  return found.length < 2
+  const residents = await findResidentsExactly(residentName || certNumId)
+  if (residents.length > 1) $toast(`有${residents.length}位居民叫“${residentName}”，请选择`)
+  else if (residents[0]) fill({ residentName: residents[0].residentName, certNumId: residents[0].certNumId })
+  return residents.length < 2
 }

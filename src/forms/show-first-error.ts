@@ -1,18 +1,18 @@
 import { scrollToError } from '@/common/scroll'
 
-/** Brings the first field with an error into view, ready to type in. */
+/** Scrolls to the first field with an error, and focuses the input to correct. */
 export async function showFirstError(page: ParentNode | undefined): Promise<void> {
-  // While it saves, the page takes no focus.
+  // The page can't be focused until the save has ended.
   await new Promise((resolve) => setTimeout(resolve))
   const field = page?.querySelector('.wrong')
-  const typed = '.box:is(input, textarea):not([readonly])'
-  const all = [...(field?.querySelectorAll<HTMLInputElement>(typed) ?? [])]
-  // Of two values one may be right.
-  const wrong = all.filter((box) => box.ariaInvalid === 'true')
-  const boxes = wrong.length ? wrong : all
-  const chosen = field?.querySelector<HTMLElement>('input, button:not(:disabled)')
-  const box = boxes.find(({ value }) => !value) ?? boxes[0] ?? chosen
-  box?.focus({ preventScroll: true })
-  // Last: a box that opens its list scrolls to that, and the field would stay above the page.
+  const textInputSelector = '.box:is(input, textarea):not([readonly])'
+  const textInputs = [...(field?.querySelectorAll<HTMLInputElement>(textInputSelector) ?? [])]
+  // In a pair, only one value may be invalid.
+  const invalidInputs = textInputs.filter((box) => box.ariaInvalid === 'true')
+  const candidates = invalidInputs.length ? invalidInputs : textInputs
+  const otherControl = field?.querySelector<HTMLElement>('input, button:not(:disabled)')
+  const target = candidates.find(({ value }) => !value) ?? candidates[0] ?? otherControl
+  target?.focus({ preventScroll: true })
+  // Scrolls last, because focusing a select box scrolls to its list.
   await scrollToError(page, '.wrong')
 }

@@ -1,32 +1,34 @@
-/** A phone hands a picture over when it has it ready. The doctor may have saved by then, or gone on to the next resident. */
+/**
+ * Takes photos for a form. Phones deliver them late: the doctor may have saved the record or opened another one by then.
+ */
 import { onScopeDispose, watch } from 'vue'
 import { getCamera } from '@/common/images'
 import { $toast } from '@/common/toast'
 import type { Form } from './types'
 
 /**
- * During a save, or while an earlier record is looked at, the picture waits. It becomes part of no other record, and the
- * doctor hears of one that comes too late for its own.
+ * Returns a function that takes a photo and passes it to `onPicture`. The photo waits while the form is locked or saved.
+ * If the form shows another record by then, the photo is dropped and the doctor is told.
  */
 export function useCamera() {
-  let isGone = false
+  let isPageClosed = false
   onScopeDispose(() => {
-    isGone = true
+    isPageClosed = true
   })
   return async (
     { state }: Form,
-    take: (picture: string) => void,
-    ...how: Parameters<typeof getCamera>
+    onPicture: (picture: string) => void,
+    ...options: Parameters<typeof getCamera>
   ): Promise<void> => {
     const { residentSince } = state
-    const picture = await getCamera(...how)
+    const picture = await getCamera(...options)
     if (!picture) return
     const isBusy = () => state.saving === true || state.locked === true || state.undecided === true
-    const takeOurs = () => {
-      if (!isGone && state.residentSince === residentSince) take(picture)
+    const handOverPicture = () => {
+      if (!isPageClosed && state.residentSince === residentSince) onPicture(picture)
       else $toast('照片来晚了，没有存进原来的记录，请打开那份记录重新拍照')
     }
-    if (isBusy()) watch(isBusy, takeOurs, { flush: 'sync', once: true })
-    else takeOurs()
+    if (isBusy()) watch(isBusy, handOverPicture, { flush: 'sync', once: true })
+    else handOverPicture()
   }
 }

@@ -1,4 +1,4 @@
-/** The record that stands in a page's form: as it was read, as the page showed it then, and whose it is. */
+/** Opens a record in a page's form, keeps its baseline, and restores unsaved changes. */
 import { computed, nextTick, ref, shallowRef } from 'vue'
 import { today } from '@/common/dates'
 import { errorText } from '@/common/errors'
@@ -25,53 +25,60 @@ import {
 export interface OpenedRecord {
   record: FormRecord
   origins?: Origins
-  /** What a save changes; none yet for a new record. */
+  /** The ID of the stored record. Undefined for a new one. */
   id?: RecordId
-  /** As the row holds it, where the record has more already. */
+  /** The record as stored, if `record` already contains further values. */
   read?: FormRecord
-  /** What the doctor had begun to write over it. */
+  /** Unsaved values from a draft or an interrupted form. They count as the doctor's changes. */
   begun?: CarriedOverValues
-  /** Values of another record lie over it. A save stores them, though nobody has typed anything. */
+  /**
+   * The record contains values that were converted from another one. They are saved even if the doctor changes nothing.
+   */
   isConverted?: true
-  /** It begins with values of the resident's earlier records. */
+  /** A new record that contains values of the resident's earlier ones. */
   isCopied?: boolean
-  /** The resident who was named had it already. */
+  /** The resident already had this record, so it was opened instead of a new one. */
   isFound?: true
-  /** On which it was begun, where the form doesn't ask for that. */
+  /** The day of the record, if the form has no field for it. */
   day?: string
-  /** What the doctor has asked for beside it. */
+  /** Further records that the next save creates for the resident, by their kinds. */
   begins?: readonly string[]
 }
 
-/** What a page has open, from the moment when the doctor can change it. */
+/** The record as opened or last saved. Differences between it and the form are the doctor's changes. */
 export interface Baseline extends Omit<RecordEdit, 'now'> {
   origins: Origins
 }
 
 export interface OpeningOptions<Opened extends OpenedRecord> {
   form: Form
-  /** What doctors call the record. */
+  /** What the record is called in messages, such as "体检". */
   name: string
-  /** Hold the resident's name and ID number. */
+  /** The keys of the resident's name and ID number. */
   nameKey?: string
   numberKey?: string
-  /** Reads what the page begins with. What it refuses, it says with a `Refusal`. */
+  /** Reads the record or creates a new one. Throws a `UserFacingError` if that isn't possible. */
   open: (query: PageQuery) => Promise<Opened>
-  /** What follows from the loaded values. It belongs to the record as it was opened, and is no change of the doctor's. */
+  /** Runs when a record has been loaded into the form. Values that it fills in don't count as the doctor's changes. */
   onLoaded?: (opened: Opened) => unknown
-  /** The doctor sees the record. */
+  /** Runs once the page shows the record, unless it was restored from an interrupted form. */
   onReady?: () => unknown
-  /** There is nothing that the page could show: it closes, unless it knows a better way. */
+  /** Runs if the record can't be opened. By default, the page closes. */
   onOpenFailed?: () => void
-  /** The page that covered this one is gone, and what it has changed beneath this one was read. */
+  /** Runs when the doctor returns to the page, after the stored record was read again. */
   onShownAgain?: () => unknown
-  /** For records whose values are the resident's: what one begins with when the doctor names somebody else. */
-  openFor?: (person: ResidentIdentity) => Promise<Opened> | Opened
+  /**
+   * Returns the record for another resident, when the doctor changes the name or ID number. Without it, the form keeps
+   * its values then.
+   */
+  openFor?: (resident: ResidentIdentity) => Promise<Opened> | Opened
   residentChange?: Pick<
     ResidentChange,
     'residentKeys' | 'needsNumber' | 'findResidentValues' | 'hasRecord' | 'onReassigned'
   >
-  /** What follows from values that were entered before the resident had a name, in the record that they had already. */
+  /**
+   * Runs when values that the doctor has already entered were transferred to the record of the resident entered later.
+   */
   onTransferred?: (values: FormRecord) => void
 }
 
@@ -82,112 +89,125 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     nameKey = 'residentName',
     numberKey = 'certNumId',
     open,
-    openFor: beginFor,
-    residentChange: whose,
-    ...on
+    openFor,
+    residentChange,
+    ...callbacks
   }: OpeningOptions<Opened>,
-  /** The page has nothing to save from then on. */
+  /** Marks the form as unchanged. */
   captureSnapshot: () => void,
-  /** Another record stands in the form, with all that was begun in it. */
-  keepUnsaved: () => void,
-  /** The record that was being written when the device closed the application is there again. */
-  goOn: (interrupted: InterruptedForm) => void,
+  /** Stores the unsaved changes, in case the device closes the application. */
+  autosaveForm: () => void,
+  /** Runs when an interrupted form has been restored. */
+  onRestored: (interrupted: InterruptedForm) => void,
 ) {
   const loading = ref(true)
-  /** Nothing before the record is there. */
+  /** Undefined until the record is loaded. */
   const baseline = shallowRef<Baseline>()
-  /** As it was begun. */
-  let latest: Opened | undefined
+  /** The open record as it was passed to `showRecord`. */
+  let lastOpened: Opened | undefined
   const id = computed(() => baseline.value?.id)
   const isStored = computed(() => id.value !== undefined)
 
-  const change =
-    beginFor &&
+  const residentTracker =
+    openFor &&
     useResidentChange(form, {
       name,
-      ...whose,
-      async loadRecordFor(person, typed) {
+      ...residentChange,
+      async loadRecordFor(resident, enteredValues) {
         const { shown = {} } = baseline.value ?? {}
-        // What is written until the other record is there would be lost.
+        // Input would be lost when the other record is loaded.
         form.state.locked = true
         try {
-          await showRecord(await beginFor(person), !!typed)
-          if (typed) enter(typed, shown)
+          await showRecord(await openFor(resident), !!enteredValues)
+          if (enteredValues) transferEnteredValues(enteredValues, shown)
         } finally {
           form.state.locked = false
         }
       },
       onAutoFilled(values) {
-        // That a stored record gets another resident is a change.
+        // In a stored record, another resident is a change that has to be saved.
         if (!baseline.value || isStored.value) return
         baseline.value = { ...baseline.value, shown: { ...baseline.value.shown, ...values } }
       },
     })
 
-  /** What was entered in another record, which looked like `shown` then, counts as if it were entered in this one. */
-  function enter(typed: FormRecord, shown: FormRecord): void {
-    const lists = Object.keys(typed).filter((key) => Array.isArray(typed[key]))
-    form.enterValues({ ...typed, ...mergeLists(lists, { now: typed, shown }, form.record) }, '')
-    on.onTransferred?.(typed)
-    keepUnsaved()
+  /**
+   * Enters values from another record into the open one. `formerBaseline` shows which rows of its lists the doctor has
+   * changed.
+   */
+  function transferEnteredValues(enteredValues: FormRecord, formerBaseline: FormRecord): void {
+    const listKeys = Object.keys(enteredValues).filter((key) => Array.isArray(enteredValues[key]))
+    form.enterValues(
+      {
+        ...enteredValues,
+        ...mergeLists(listKeys, { now: enteredValues, shown: formerBaseline }, form.record),
+      },
+      '',
+    )
+    callbacks.onTransferred?.(enteredValues)
+    autosaveForm()
   }
 
-  /** After the form was filled from a row, or stored there. */
+  /** Called when a record was loaded or saved. */
   function setBaseline(
     next: Omit<RecordEdit, 'now'>,
     { isCopied, isFound }: Partial<OpenedRecord> = {},
   ): void {
     baseline.value = { ...next, origins: { ...form.origins } }
-    // What is stored was meant.
+    // What was saved is no typo, so it can't be undone.
     form.undoEntries.clear()
     form.state.editing = isStored.value
-    if (isStored.value) change?.setBaseline(isFound ? 'found' : 'stored')
-    else change?.setBaseline(isCopied ? 'copied' : 'typed')
+    if (isStored.value) residentTracker?.setBaseline(isFound ? 'found' : 'stored')
+    else residentTracker?.setBaseline(isCopied ? 'copied' : 'typed')
   }
 
   /**
-   * Puts a record into the form. Nothing can be changed until it is there. `isTheirs` says that what was entered and
-   * measured until now is about the same resident.
+   * Loads a record into the form, which is locked meanwhile. With `isSameResident`, earlier readings remain valid for
+   * this record.
    */
-  async function showRecord(found: Opened, isTheirs = false): Promise<void> {
-    const { id, record, read = record, origins, begun, isConverted } = found
-    latest = found
+  async function showRecord(opened: Opened, isSameResident = false): Promise<void> {
+    const { id, record, read = record, origins, begun, isConverted } = opened
+    lastOpened = opened
     form.state.locked = true
     form.state.editing = id !== undefined
-    // A new record has whom it was begun for; in a stored one the name alone may be corrected.
+    // In a new record, typing another name clears the ID number. In a stored one, the doctor may only be correcting the
+    // name.
     form.state.isChosen = id === undefined
-    form.state.day = found.day
-    form.state.begins = found.begins
-    // What is being measured now is still the former resident's, if there was one.
-    if (!loading.value && !isTheirs) form.state.residentSince = Date.now()
+    form.state.day = opened.day
+    form.state.begins = opened.begins
+    // Earlier readings belong to the former resident.
+    if (!loading.value && !isSameResident) form.state.residentSince = Date.now()
     form.load(record, origins)
-    await on.onLoaded?.(found)
+    await callbacks.onLoaded?.(opened)
     await nextTick()
-    const shown = isConverted && id !== undefined ? read : { ...form.record }
-    setBaseline({ id, read, shown }, found)
+    const shownRecord = isConverted && id !== undefined ? read : { ...form.record }
+    setBaseline({ id, read, shown: shownRecord }, opened)
     captureSnapshot()
     if (begun) {
-      // Over the record as it was opened, so that it counts as changed.
+      // Loaded after the baseline was set, so that these values count as changes.
       form.load(begun.record, begun.origins)
       await nextTick()
     }
     form.state.locked = false
     loading.value = false
-    keepUnsaved()
+    autosaveForm()
   }
 
-  const readStored = (id: RecordId, record: FormRecord) =>
+  const openStored = (id: RecordId, record: FormRecord) =>
     open({ ...page.query, type: 'edit', id, certNumId: toText(record[numberKey]) })
 
-  /** The record with what became of it here, for whoever goes on after the device has closed the application. */
+  /**
+   * Returns the open record with its unsaved changes, so that it can be restored after the device has closed the
+   * application.
+   */
   function captureUnsavedRecord({ record, origins }: CarriedOverValues) {
-    if (!latest || !baseline.value) return undefined
+    if (!lastOpened || !baseline.value) return undefined
     const { id, shown, origins: before } = baseline.value
     const day = form.state.day || today()
-    const opened = { ...latest, id, record: shown, origins: before, day, begins: form.state.begins }
+    const opened = { ...lastOpened, id, record: shown, origins: before, day, begins: form.state.begins }
     return {
       route: page.route,
-      // Whole records that were handed over are in the form by now.
+      // Omits whole records from the query, because their values are in the form.
       query: Object.fromEntries(Object.entries(page.query).filter(([, value]) => !isRecord(value))),
       title: [toText(record[nameKey]), findPage(page.route)?.detailTitle ?? name].filter(Boolean).join('的'),
       certNumId: toText(record[numberKey]),
@@ -196,78 +216,90 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     }
   }
 
-  /** Lays what was written over the record as it is stored by now. */
-  async function openAgain({ opened, changes }: InterruptedForm): Promise<Opened> {
+  /** Opens the stored version of an interrupted record, and adds the doctor's unsaved changes. */
+  async function restoreInterrupted({ opened, changes }: InterruptedForm): Promise<Opened> {
     const { id, record: shown } = opened
-    const now = { ...shown, ...changes.record }
-    const lay = (found: Opened, record: FormRecord) => ({
+    const unsavedRecord = { ...shown, ...changes.record }
+    const withChanges = (found: Opened, record: FormRecord) => ({
       ...found,
       begins: opened.begins,
       begun: { ...changes, record },
     })
     try {
-      const found = id === undefined ? undefined : await readStored(id, now)
-      if (found?.id !== undefined) return lay(found, mergeEdit({ read: shown, shown, now }, found.record))
+      const storedRecord = id === undefined ? undefined : await openStored(id, unsavedRecord)
+      if (storedRecord?.id !== undefined)
+        return withChanges(
+          storedRecord,
+          mergeEdit({ read: shown, shown, now: unsavedRecord }, storedRecord.record),
+        )
     } catch (error) {
       if (!(error instanceof RecordDeletedError)) throw error
       $toast(`原来的${name}已被删除，保存后会新建一份`)
     }
     // An update of the application may have added fields.
-    const blank = { ...form.record }
-    return lay({ ...(opened as Opened), id: undefined, record: { ...blank, ...shown } }, { ...blank, ...now })
+    const blankRecord = { ...form.record }
+    return withChanges(
+      { ...(opened as Opened), id: undefined, record: { ...blankRecord, ...shown } },
+      { ...blankRecord, ...unsavedRecord },
+    )
   }
 
-  async function load(query: PageQuery): Promise<void> {
+  async function openFromQuery(query: PageQuery): Promise<void> {
     const interrupted = query.interrupted as InterruptedForm | undefined
     try {
-      const found = await (interrupted ? openAgain(interrupted) : open(query))
-      await showRecord(found)
-      if (found.isFound) notifyRecordFound(name, getResidentIdentity(found.record))
+      const opened = await (interrupted ? restoreInterrupted(interrupted) : open(query))
+      await showRecord(opened)
+      if (opened.isFound) notifyRecordFound(name, getResidentIdentity(opened.record))
     } catch (error) {
       console.error(`打开${name}失败`, errorText(error))
       $toast(error instanceof UserFacingError ? error.message : `${name}加载失败，请重新进入`)
       loading.value = false
-      // On a slow device the doctor may have left before.
+      // The doctor may have left the page while the record was loading.
       if (!isTopPage(page)) return
-      return on.onOpenFailed ? on.onOpenFailed() : void $goBack({ refresh: true })
+      return callbacks.onOpenFailed ? callbacks.onOpenFailed() : void $goBack({ refresh: true })
     }
     await nextTick()
-    // Who has left meanwhile finds it where it was.
+    // If the page was closed meanwhile, the interrupted form stays stored.
     if (!platform.navigation.pages().some(({ key }) => key === page.key)) return
-    if (interrupted) goOn(interrupted)
-    else await on.onReady?.()
+    if (interrupted) onRestored(interrupted)
+    else await callbacks.onReady?.()
   }
 
-  /** Another page may have changed the record beneath this one. What the doctor has begun here stays. */
-  async function readAgain(): Promise<void> {
-    const before = baseline.value
-    const isFree = () => form.state.locked !== true
-    if (!before || !isFree()) return
-    const { id } = before
-    const found = id === undefined ? undefined : await readStored(id, form.record).catch(() => undefined)
-    // The doctor may have saved meanwhile, or looks at something else.
-    const isOpen = baseline.value === before && isFree()
-    if (found?.id !== undefined && isOpen) {
-      const { read = found.record } = found
-      const edit = { ...before, now: { ...form.record } }
+  /** Reads the stored record again, because another page may have changed it. Unsaved changes stay. */
+  async function reloadStored(): Promise<void> {
+    const formerBaseline = baseline.value
+    const isEditable = () => form.state.locked !== true
+    if (!formerBaseline || !isEditable()) return
+    const { id } = formerBaseline
+    const reloadedRecord =
+      id === undefined ? undefined : await openStored(id, form.record).catch(() => undefined)
+    // Meanwhile, the doctor may have saved the record or opened another one.
+    const isStillOpen = baseline.value === formerBaseline && isEditable()
+    if (reloadedRecord?.id !== undefined && isStillOpen) {
+      const { read = reloadedRecord.record } = reloadedRecord
+      const edit = { ...formerBaseline, now: { ...form.record } }
       form.fill(getChanges(edit.now, mergeEdit(edit, read)))
-      baseline.value = { ...before, read, shown: mergeEdit({ ...before, now: before.shown }, read) }
+      baseline.value = {
+        ...formerBaseline,
+        read,
+        shown: mergeEdit({ ...formerBaseline, now: formerBaseline.shown }, read),
+      }
       if (!isEdited(edit)) captureSnapshot()
     }
-    await on.onShownAgain?.()
+    await callbacks.onShownAgain?.()
   }
 
-  const page = usePage({ show: () => void readAgain() })
-  // What is written before the record is there would be lost.
+  const page = usePage({ show: () => void reloadStored() })
+  // Input would be lost when the record is loaded.
   form.state.locked = true
-  void load(page.query)
+  void openFromQuery(page.query)
 
   return {
     loading,
     id,
     isStored,
     baseline,
-    /** As the row holds it. */
+    /** The record as stored. Empty for a new one. */
     stored: computed(() => (isStored.value && baseline.value?.read) || {}),
     resident: () => ({
       certNumId: toText(form.record[numberKey]),
@@ -276,7 +308,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     showRecord,
     setBaseline,
     captureUnsavedRecord,
-    /** Answers whether the record is about whom it names. */
-    confirmResident: async () => !change || change.confirmResident(),
+    /** Returns whether the record belongs to the entered resident. If in doubt, asks the doctor. */
+    confirmResident: async () => !residentTracker || residentTracker.confirmResident(),
   }
 }

@@ -26,14 +26,14 @@ async function openPage(save = async () => true) {
   return { ...recordPage, record, page }
 }
 
-it('says whose record it is, again when that changes', async () => {
+it('shows the resident of the open record, also after a change', async () => {
   const { record } = await openPage()
   await vi.waitFor(() => expect(getOpenRecord()?.certNum).toBe('A'))
   record.certNumId = 'B'
   await vi.waitFor(() => expect(getOpenRecord()?.certNum).toBe('B'))
 })
 
-it('guards its changes as long as it is open, whatever is opened above it', async () => {
+it('guards unsaved changes while the page is open, also below another page', async () => {
   const below = await openPage()
   below.record.weight = '71'
   const above = await openPage()
@@ -44,12 +44,12 @@ it('guards its changes as long as it is open, whatever is opened above it', asyn
 })
 
 it.each([
-  ['nothing has changed', '70', [], true, 1],
-  ['the changes are saved', '71', ['primary'], true, 1],
-  ['the changes are dropped', '71', ['secondary'], false, 1],
-  ['saving fails', '71', ['primary'], false, 0],
-  ['the doctor thinks better of it', '71', ['cancel'], true, 0],
-])('leaves for another page when %s', async (_when, weight, answers, saves, exits) => {
+  ['leaves at once if nothing has changed', '70', [], true, 1],
+  ['leaves after saving the changes', '71', ['primary'], true, 1],
+  ['leaves after discarding the changes', '71', ['secondary'], false, 1],
+  ['stays if the changes can’t be saved', '71', ['primary'], false, 0],
+  ['stays if the doctor cancels', '71', ['cancel'], true, 0],
+])('%s', async (_, weight, answers, saves, exits) => {
   const page = await openPage(async () => saves)
   page.record.weight = weight
   feedback.answers = answers
@@ -58,7 +58,7 @@ it.each([
   expect([exit.mock.calls.length, feedback.answers]).toEqual([exits, []])
 })
 
-it('answers a switch once it is saved: with the save that is under way, and only for what has changed', async () => {
+it('waits for a running save when the doctor switches records, and ignores unchanged pages below', async () => {
   const answered = vi.fn()
   platform.events.on('app:savedCurrentForm', answered)
   const below = await openPage(() => Promise.reject(new Error('nothing to save')))

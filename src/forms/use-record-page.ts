@@ -1,7 +1,6 @@
 /**
- * What every page that edits a record has in common: it says whose record it shows, knows whether something changed
- * since it was loaded or saved, lets nobody leave without deciding about that, saves once at a time, and saves
- * itself when the doctor moves on to another record.
+ * The common parts of all pages that edit a record: they show the resident in the header, warn about unsaved changes,
+ * allow one save at a time, and save the record when the doctor switches to another one.
  */
 import { ref, watch } from 'vue'
 import { formSnapshotGuard } from '@/common/change-signature'
@@ -14,75 +13,84 @@ import { platform } from '@/platform'
 import { providePendingInputs } from '@/widgets/unsettled'
 import type { FormState } from './types'
 
-interface RecordPage {
-  /** What the doctor can change. */
+interface RecordPageOptions {
+  /** Returns the values that the doctor can change. */
   record: () => unknown
-  /** Whose record it is by now. Asked once the record is there, and followed from then on. */
+  /** Returns the resident of the open record. The header follows it once the record is loaded. */
   resident?: () => Parameters<typeof setShownResident>[1]
-  /** Answers true once the record is stored; otherwise it has told the doctor what keeps it from that. */
+  /** Stores the record. Returns false if that isn't possible, after telling the doctor why. */
   save: () => Promise<boolean>
-  /** Of the form, where something in it depends on whether it is saved. */
+  /** The form's state, which tells fields and conditions whether the record is being saved. */
   state?: FormState
-  /** What was begun on tabs beside this page, and is left together with it. */
+  /** Guards the unsaved changes on the page's other tabs. */
   otherTabsGuard?: UnsavedChangesGuard
   unload?: () => void
 }
 
-export function useRecordPage({ record, resident, save, state = {}, otherTabsGuard, unload }: RecordPage) {
+export function useRecordPage({
+  record,
+  resident,
+  save,
+  state = {},
+  otherTabsGuard,
+  unload,
+}: RecordPageOptions) {
   const snapshot = formSnapshotGuard(record)
   const isLoaded = ref(false)
   const saving = ref(false)
   const settlePendingInputs = providePendingInputs()
-  let latestSave = Promise.resolve(false)
+  let lastSave = Promise.resolve(false)
 
-  async function store(): Promise<boolean> {
+  async function saveRecord(): Promise<boolean> {
     saving.value = true
     state.saving = true
     try {
-      const saved = (await settlePendingInputs()) && (await save())
-      if (saved) {
+      const isSaved = (await settlePendingInputs()) && (await save())
+      if (isSaved) {
         state.saved = true
         snapshot.refreshSnapshot()
         platform.events.emit('refresh', { refresh: true, saved: resident?.().certNumId })
       }
-      return saved
+      return isSaved
     } finally {
       saving.value = false
       state.saving = false
     }
   }
 
-  /** Answers whether the record is stored. Nobody leaves the page meanwhile: what follows a save would find another one. */
+  /** Returns whether the record was saved. Until then, the loading mask keeps the doctor on the page. */
   async function saveFormData(): Promise<boolean> {
     if (saving.value) return false
-    latestSave = withLoadingMask('正在保存…', store)
-    return latestSave
+    lastSave = withLoadingMask('正在保存…', saveRecord)
+    return lastSave
   }
 
-  /** For whoever waits to leave: a save that is under way counts. */
-  const saveBeforeLeaving = () => (saving.value ? latestSave : saveFormData())
+  /** Waits for a running save instead of starting another one. */
+  const saveBeforeLeaving = () => (saving.value ? lastSave : saveFormData())
 
-  const own: UnsavedChangesGuard = {
+  const formGuard: UnsavedChangesGuard = {
     hasUnsavedChanges: snapshot.hasUnsavedChanges,
     save: saveBeforeLeaving,
     dropChanges: snapshot.captureSnapshot,
   }
-  /** The page comes first, then what waits beside it. */
-  const guard = () =>
-    otherTabsGuard?.hasUnsavedChanges() && !saving.value && !own.hasUnsavedChanges() ? otherTabsGuard : own
+  /** Returns the guard of the other tabs if only they have unsaved changes, otherwise that of the form. */
+  const getActiveGuard = () =>
+    otherTabsGuard?.hasUnsavedChanges() && !saving.value && !formGuard.hasUnsavedChanges()
+      ? otherTabsGuard
+      : formGuard
 
-  /** A changed record that is open below the one that is left saves itself, too. */
+  /** Saves the record because the doctor switches to another one. Unchanged pages below the top page do nothing. */
   async function saveForSwitch(): Promise<void> {
     if (!isTopPage(page) && !snapshot.hasUnsavedChanges()) return
-    const answer = { page: page.key, saved: false }
+    const reply = { page: page.key, saved: false }
     try {
-      answer.saved = await guard().save()
+      reply.saved = await getActiveGuard().save()
     } finally {
-      platform.events.emit('app:savedCurrentForm', answer)
+      platform.events.emit('app:savedCurrentForm', reply)
     }
   }
 
-  /** Goes to a page that takes the place of this one. */
+  /** Asks about unsaved changes, then runs `exit`, which opens another page instead of this one. */
   async function leave(exit: () => void): Promise<void> {
     if (await confirmLeaving(1)) exit()
   }
@@ -97,10 +105,10 @@ export function useRecordPage({ record, resident, save, state = {}, otherTabsGua
   })
   const stopListening = platform.events.on('app:saveCurrentForm', () => void saveForSwitch())
   const stopGuarding = guardUnsavedChanges(page, {
-    subject: () => guard().subject?.(),
-    hasUnsavedChanges: () => guard().hasUnsavedChanges(),
-    save: () => guard().save(),
-    dropChanges: () => guard().dropChanges(),
+    subject: () => getActiveGuard().subject?.(),
+    hasUnsavedChanges: () => getActiveGuard().hasUnsavedChanges(),
+    save: () => getActiveGuard().save(),
+    dropChanges: () => getActiveGuard().dropChanges(),
   })
   watch(
     () => (isLoaded.value ? resident?.() : undefined),
@@ -112,14 +120,14 @@ export function useRecordPage({ record, resident, save, state = {}, otherTabsGua
     saving,
     hasUnsavedChanges: snapshot.hasUnsavedChanges,
     saveFormData,
-    /** Once the record is loaded. */
+    /** Called when the record was loaded. Later changes count as unsaved. */
     captureSnapshot() {
       snapshot.captureSnapshot()
       state.saved = false
       isLoaded.value = true
     },
     leave,
-    /** For whoever stores the record in another way, as a save does it first. */
+    /** Waits for inputs that still look up the typed text. For pages that don't save with `saveFormData`. */
     settlePendingInputs,
   }
 }

@@ -10,21 +10,56 @@ const LI = { residentName: '李秀英', certNumId: '11010519491231002X', infoNum
 const WANG = { residentName: '王伟', certNumId: '110119197003150158', infoNum: 'W1' }
 
 it.each<[what: string, origin: ValueSource, height: string, answer: string, settled: boolean, left: object]>([
-  ['what was typed can be about the other one', 'typed', '170', 'same', true, { ...WANG, height: '170' }],
-  ['or goes', 'typed', '170', 'new', false, { ...WANG, height: '' }],
-  ['or the doctor thinks better of it', 'typed', '170', 'cancel', false, { ...LI, height: '170' }],
-  ['nothing is asked while nothing was written', 'copied', '165', '', false, { ...WANG, height: '' }],
-  ['what came from one is kept for nobody else', 'copied', '170', 'same', false, { ...LI, height: '170' }],
   [
-    'one that was found by a name stays its resident’s',
+    'keeps typed values for another resident if the doctor confirms it',
+    'typed',
+    '170',
+    'same',
+    true,
+    { ...WANG, height: '170' },
+  ],
+  [
+    'discards typed values if the doctor begins a new record',
+    'typed',
+    '170',
+    'new',
+    false,
+    { ...WANG, height: '' },
+  ],
+  [
+    'restores the former resident if the doctor cancels',
+    'typed',
+    '170',
+    'cancel',
+    false,
+    { ...LI, height: '170' },
+  ],
+  [
+    'opens a new record without a question if nothing was changed',
+    'copied',
+    '165',
+    '',
+    false,
+    { ...WANG, height: '' },
+  ],
+  [
+    'never keeps copied values for another resident',
+    'copied',
+    '170',
+    'same',
+    false,
+    { ...LI, height: '170' },
+  ],
+  [
+    'opens a new record instead of reassigning a found one',
     'found',
     '170',
     'same',
     true,
     { ...WANG, height: '' },
   ],
-  ['a stored record is never given away silently', 'stored', '165', 'same', true, { ...WANG, height: '165' }],
-])('%s', async (_, origin, height, answer, isSettled, left) => {
+  ['asks before it reassigns a stored record', 'stored', '165', 'same', true, { ...WANG, height: '165' }],
+])('%s', async (_, origin, height, answer, isConfirmed, expectedRecord) => {
   const { feedback } = installTestPlatform()
   feedback.answers = answer ? [answer] : []
   const form = useForm({ definition: { cards: [] }, record: { ...LI, height: '165' }, settings: () => ({}) })
@@ -34,11 +69,11 @@ it.each<[what: string, origin: ValueSource, height: string, answer: string, sett
   )!
   change.setBaseline(origin)
   form.fill({ ...WANG, height })
-  expect(await change.confirmResident()).toBe(isSettled)
-  expect([form.record, feedback.answers]).toEqual([left, []])
+  expect(await change.confirmResident()).toBe(isConfirmed)
+  expect([form.record, feedback.answers]).toEqual([expectedRecord, []])
 })
 
-it('asks whose it is before it goes on with a record that somebody else has', async () => {
+it('asks about values for a typed name before it opens the existing record of another resident', async () => {
   const { feedback } = installTestPlatform()
   feedback.answers = ['new']
   const record = { residentName: '李秀英', certNumId: '', height: '' }
@@ -53,15 +88,15 @@ it('asks whose it is before it goes on with a record that somebody else has', as
   expect([form.record.height, feedback.answers]).toEqual(['165', []])
 })
 
-it('knows as much as before of a resident who is named again after a slip', async () => {
+it('restores the values about a resident who is entered again after a typo', async () => {
   installTestPlatform()
   const record = { ...LI, currentAdd: '东岭村', sex: '2' }
   const form = useForm({ definition: { cards: [] }, record, settings: () => ({}) })
-  const about = ['infoNum', 'currentAdd', 'sex']
+  const residentKeys = ['infoNum', 'currentAdd', 'sex']
   const change = effectScope().run(() =>
     useResidentChange(form, {
       name: '随访',
-      residentKeys: about,
+      residentKeys,
       needsNumber: true,
       loadRecordFor: async () => {},
     }),
@@ -74,7 +109,7 @@ it('knows as much as before of a resident who is named again after a slip', asyn
   expect(form.record).toEqual(record)
 })
 
-it('says with whose record it is that their ID number can’t be right', async () => {
+it('repeats the warning about an invalid ID number after the resident was changed', async () => {
   const { feedback } = installTestPlatform()
   const form = useForm({ definition: { cards: [] }, record: LI, settings: () => ({}) })
   const change = effectScope().run(() =>
@@ -86,17 +121,17 @@ it('says with whose record it is that their ID number can’t be right', async (
   expect(feedback.toasts.at(-1)).toBe('已换成王伟的随访\n无效身份证号码，请检查下')
 })
 
-it('adds what is known of a resident who is named late, and keeps what was measured before', async () => {
+it('fills in values about a resident who is entered late, and keeps entered ones', async () => {
   installTestPlatform()
   const record = { certNumId: '', height: '', weight: '', divisionId: '' }
   const form = useForm({ definition: { cards: [] }, record, settings: () => ({}) })
   const knownOf = async () => ({ height: '165', weight: '70', divisionId: 'g1' })
-  const learned = vi.fn()
+  const onAutoFilled = vi.fn()
   const change = effectScope().run(() =>
     useResidentChange(form, {
       name: '随访',
       findResidentValues: knownOf,
-      onAutoFilled: learned,
+      onAutoFilled,
       loadRecordFor: async () => {},
     }),
   )!
@@ -104,13 +139,13 @@ it('adds what is known of a resident who is named late, and keeps what was measu
   form.fill({ certNumId: WANG.certNumId, height: '162' })
   expect(await change.confirmResident()).toBe(true)
   expect(form.record).toMatchObject({ height: '162', weight: '70', divisionId: 'g1' })
-  expect(learned).toHaveBeenCalledWith({ certNumId: WANG.certNumId, weight: '70', divisionId: 'g1' })
+  expect(onAutoFilled).toHaveBeenCalledWith({ certNumId: WANG.certNumId, weight: '70', divisionId: 'g1' })
 })
 
 it.each<[named: string, before: object, answers: string[]]>([
   ['first', { residentName: '', certNumId: '' }, []],
-  ['in place of another', LI, ['same']],
-])('goes on with the one record that a resident has who is named %s', async (_, before, answers) => {
+  ['instead of another one', LI, ['same']],
+])('opens the existing record of a resident who is entered %s', async (_, before, answers) => {
   const { feedback } = installTestPlatform()
   feedback.answers = answers
   const record = { ...before, height: '', foundOn: '2026-05-06' }
@@ -131,7 +166,7 @@ it.each<[named: string, before: object, answers: string[]]>([
   expect(beginFor).toHaveBeenCalledExactlyOnceWith(named, { height: '162' })
 })
 
-it('gives a resident nothing of the one who was named just before and is still being looked up', async () => {
+it('ignores the values about a resident if another one was entered during the search', async () => {
   installTestPlatform()
   const form = useForm({
     definition: { cards: [] },
@@ -160,31 +195,33 @@ it('gives a resident nothing of the one who was named just before and is still b
 it.each<
   [what: string, origin: ValueSource, before: object, chosen: object, answers: string[], dates: string[]]
 >([
-  ['that nobody was named in is dated today', 'typed', {}, {}, [], ['2027-01-02', '2027-04-02']],
+  ['updates the dates if the page was opened last year', 'typed', {}, {}, [], ['2027-01-02', '2027-04-02']],
   [
-    'keeps the day that the doctor has chosen',
+    'keeps a date that the doctor has selected',
     'typed',
     {},
     { visitDay: '2026-12-30' },
     [],
     ['2026-12-30', ''],
   ],
-  ['keeps its day once it was saved', 'stored', {}, {}, [], ['2026-12-31', '']],
+  ['keeps the dates of a saved record', 'stored', {}, {}, [], ['2026-12-31', '']],
   [
-    'keeps the day of the resident whom it was begun for',
+    'keeps the dates if the record already had a resident',
     'typed',
     LI,
     { height: '170' },
     ['same'],
     ['2026-12-31', ''],
   ],
-])('a page from the year before %s', async (_, origin, before, chosen, answers, dates) => {
+])('%s', async (_, origin, before, chosen, answers, dates) => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 11, 31, 17) })
   onTestFinished(() => void vi.useRealTimers())
   installTestPlatform().feedback.answers = answers
-  const next: FieldHandler = (form, day) => form.fill({ nextDay: addMonths(String(day), 3) })
-  const table: FormDefinition = {
-    cards: [{ title: '', fields: [{ kind: 'date', label: '', key: 'visitDay', on: { change: next } }] }],
+  const updateNextDay: FieldHandler = (form, day) => form.fill({ nextDay: addMonths(String(day), 3) })
+  const definition: FormDefinition = {
+    cards: [
+      { title: '', fields: [{ kind: 'date', label: '', key: 'visitDay', on: { change: updateNextDay } }] },
+    ],
   }
   const record = {
     residentName: '',
@@ -194,7 +231,7 @@ it.each<
     nextDay: '',
     height: '',
   }
-  const form = useForm({ definition: table, record, settings: () => ({}) })
+  const form = useForm({ definition, record, settings: () => ({}) })
   const change = effectScope().run(() =>
     useResidentChange(form, { name: '随访', loadRecordFor: async () => {} }),
   )!

@@ -1,6 +1,6 @@
 /**
- * What becomes of an open record when the doctor names another resident. Nobody gets the values of somebody else unless
- * the doctor says so.
+ * Checks whose record is open when the doctor changes the resident. Values of one resident are never used for another
+ * one, unless the doctor confirms it.
  */
 import { watch } from 'vue'
 import { today } from '@/common/dates'
@@ -22,27 +22,30 @@ export type ResidentIdentity = {
 }
 
 /**
- * How the values came into the form. What was copied from one resident's records can't be another's. A stored record that
- * was found by naming its resident stays theirs, whoever is named next.
+ * How the values came into the form:
+ * - `typed`: entered into a new record
+ * - `copied`: from earlier records of the resident, so they can't be kept for another one
+ * - `stored`: from a stored record
+ * - `found`: from a stored record that was opened because the doctor entered its resident. It can't be reassigned.
  */
 export type ValueSource = 'typed' | 'copied' | 'stored' | 'found'
 
 export interface ResidentChange {
-  /** What doctors call the record. */
+  /** What the record is called in messages, such as "体检". */
   name: string
-  /** What the record notes about the person beside name and ID number. It comes and goes with them. */
+  /** The keys of further values about the resident, such as the address. They change together with the resident. */
   residentKeys?: readonly string[]
-  /** A name alone means nobody. */
+  /** Ignores a name without an ID number. */
   needsNumber?: boolean
-  /** What the device can say of somebody by itself. */
+  /** Returns values about the resident that are already on the device. */
   findResidentValues?: (certNumId: string) => Promise<FormRecord>
-  /** Whether the resident has such a record already, and can have no second one: the doctor goes on with it. */
+  /** Returns whether the resident already has such a record and can't get another one. That record is then opened. */
   hasRecord?: (certNumId: string) => Promise<boolean> | boolean
-  /** Puts the resident's record into the form, a new one unless they have one, and `typed` over it. */
-  loadRecordFor: (person: ResidentIdentity, typed?: FormRecord) => Promise<void>
-  /** The record turns out to be about somebody else, who is named in the form by now. */
-  onReassigned?: (former: ResidentIdentity) => Promise<void>
-  /** The device has put this into the form. It is no change of the doctor's. */
+  /** Loads the resident's record, or a new one, into the form, and adds the entered values. */
+  loadRecordFor: (resident: ResidentIdentity, enteredValues?: FormRecord) => Promise<void>
+  /** Runs when the open record was reassigned from the former resident to the entered one. */
+  onReassigned?: (formerResident: ResidentIdentity) => Promise<void>
+  /** Receives values that were filled in automatically, and aren't the doctor's changes. */
   onAutoFilled?: (values: FormRecord) => void
 }
 
@@ -51,56 +54,56 @@ export const getResidentIdentity = ({ residentName, certNumId }: FormRecord): Re
   certNumId: toText(certNumId).trim(),
 })
 
-/** The form may still have the former name beside a number that was typed a moment ago. */
-async function identified(named: ResidentIdentity): Promise<ResidentIdentity> {
-  const archive = await findArchive(named.certNumId).catch(() => undefined)
+/** Returns the name and ID number from the archive. The form may still show the former name beside a new ID number. */
+async function findIdentity(enteredResident: ResidentIdentity): Promise<ResidentIdentity> {
+  const archive = await findArchive(enteredResident.certNumId).catch(() => undefined)
   return {
-    residentName: archive?.residentName || named.residentName,
-    certNumId: archive?.certNumId || named.certNumId,
+    residentName: archive?.residentName || enteredResident.residentName,
+    certNumId: archive?.certNumId || enteredResident.certNumId,
   }
 }
 
-/** Somebody without a number is known by the name. */
+/** Compares the ID numbers, or the names if an ID number is missing. */
 export function isOtherResident(one: ResidentIdentity, other: ResidentIdentity): boolean {
   if (one.certNumId && other.certNumId) return !isSameIdNumber(one.certNumId, other.certNumId)
   return !!one.residentName && !!other.residentName && one.residentName !== other.residentName
 }
 
-/** Who keeps the name and gets another digit or two was meant all the time. */
-const isCorrected = (before: ResidentIdentity, now: ResidentIdentity) =>
+/** Returns whether only a typo in the ID number was corrected. */
+const isTypoCorrection = (before: ResidentIdentity, now: ResidentIdentity) =>
   before.residentName === now.residentName &&
   isEqualExceptTypos(normalizeIdNumber(before.certNumId), normalizeIdNumber(now.certNumId))
 
-const nameOf = ({ residentName, certNumId }: ResidentIdentity) =>
+const formatIdentity = ({ residentName, certNumId }: ResidentIdentity) =>
   residentName && certNumId ? `${residentName}（${certNumId}）` : residentName || certNumId
 
 export const notifyRecordFound = (name: string, { residentName, certNumId }: ResidentIdentity): void =>
   $toast(`${residentName || certNumId}已有${name}，请在原来的${name}上修改`)
 
-function askWhatBecomesOfIt(
+function askAboutResidentChange(
   name: string,
   before: ResidentIdentity,
   now: ResidentIdentity,
   origin: ValueSource,
 ) {
   const isStored = origin === 'stored'
-  const begin = {
+  const newRecordOption = {
     answer: 'new',
     label: `为${now.residentName || now.certNumId}新建${name}`,
     tip: isStored ? `已保存的${name}不变` : '刚才填写的内容不保留',
     tone: isStored ? 'primary' : 'warning',
   } as const
-  const correct = {
+  const reassignOption = {
     answer: 'same',
     label: isStored ? `更正原来的${name}` : '保留填写的内容',
-    tip: `改到${nameOf(now)}名下`,
+    tip: `改到${formatIdentity(now)}名下`,
     tone: isStored ? 'warning' : 'primary',
   } as const
   return platform.feedback.decide<'new' | 'same'>({
     badge: '⚠️',
     title: '居民已更换',
-    content: `${isStored ? '已保存' : '已填写'}的${name}是${nameOf(before)}的，现在选择的是${nameOf(now)}`,
-    options: origin === 'copied' ? [begin] : [begin, correct],
+    content: `${isStored ? '已保存' : '已填写'}的${name}是${formatIdentity(before)}的，现在选择的是${formatIdentity(now)}`,
+    options: origin === 'copied' ? [newRecordOption] : [newRecordOption, reassignOption],
   })
 }
 
@@ -117,165 +120,188 @@ export function useResidentChange(
     onAutoFilled,
   }: ResidentChange,
 ) {
-  const who = ['residentName', 'certNumId', ...residentKeys]
-  const pick = (isWanted: (key: string) => boolean): FormRecord =>
+  const identityKeys = ['residentName', 'certNumId', ...residentKeys]
+  const pickValues = (isWanted: (key: string) => boolean): FormRecord =>
     Object.fromEntries(Object.entries(form.record).filter(([key]) => isWanted(key)))
-  const person = () => pick((key) => who.includes(key))
-  const content = () => pick((key) => !who.includes(key))
+  const getResidentValues = () => pickValues((key) => identityKeys.includes(key))
+  const getContent = () => pickValues((key) => !identityKeys.includes(key))
 
-  /** Whom the values are about, and how they looked when they were begun for them. */
-  let owner: FormRecord = {}
-  /** What was known of each of them, by ID number: who has named a wrong one names the right one again. */
-  const owners = new Map<string, FormRecord>()
-  let begun: FormRecord = {}
-  let origin: ValueSource = 'typed'
-  let day = today()
+  /** The values about the resident to whom the record belongs, as last confirmed. */
+  let confirmedResident: FormRecord = {}
+  /**
+   * The values about all residents who were entered on this page. They are restored if the doctor returns to one of
+   * them.
+   */
+  const residentsByIdNumber = new Map<string, FormRecord>()
+  let baseline: FormRecord = {}
+  let valueSource: ValueSource = 'typed'
+  let baselineDay = today()
 
-  function own(): void {
-    owner = person()
-    owners.set(normalizeIdNumber(owner.certNumId), owner)
+  function rememberResident(): void {
+    confirmedResident = getResidentValues()
+    residentsByIdNumber.set(normalizeIdNumber(confirmedResident.certNumId), confirmedResident)
   }
 
-  /** Once a record was opened or saved. */
-  function setBaseline(from: ValueSource): void {
-    own()
-    begun = content()
-    origin = from
-    day = today()
+  /** Called when a record was opened or saved. */
+  function setBaseline(source: ValueSource): void {
+    rememberResident()
+    baseline = getContent()
+    valueSource = source
+    baselineDay = today()
   }
 
-  const edited = () => getChanges(begun, content())
+  const getEditedContent = () => getChanges(baseline, getContent())
 
-  /** A page can stand open for days before its resident comes. Then it is dated today, unless the doctor has chosen a day. */
-  function dateToday(): void {
-    const [now, before] = [today(), content()]
-    if (origin === 'stored' || day === now) return
-    for (const [key, value] of Object.entries(begun)) {
-      if (value !== day || form.record[key] !== day) continue
-      form.fill({ [key]: now })
-      findField(form.definition, key)?.field.on?.change?.(form, now, { [key]: day })
+  /**
+   * Changes the dates of a new record to today, if the page was opened on an earlier day. Dates that the doctor has
+   * selected stay.
+   */
+  function updateDates(): void {
+    const [currentDay, contentBefore] = [today(), getContent()]
+    if (valueSource === 'stored' || baselineDay === currentDay) return
+    for (const [key, value] of Object.entries(baseline)) {
+      if (value !== baselineDay || form.record[key] !== baselineDay) continue
+      form.fill({ [key]: currentDay })
+      findField(form.definition, key)?.field.on?.change?.(form, currentDay, { [key]: baselineDay })
     }
-    const dated = getChanges(before, content())
-    begun = { ...begun, ...dated }
-    day = now
-    onAutoFilled?.(dated)
+    const updatedDates = getChanges(contentBefore, getContent())
+    baseline = { ...baseline, ...updatedDates }
+    baselineDay = currentDay
+    onAutoFilled?.(updatedDates)
   }
 
   /**
-   * What was entered before it was known whose record it is. Half a pair beside the other half of a stored one would be
-   * nobody's, and what a template has brought gives way to what was found.
+   * Returns the entered values to transfer to another record. Both values of a pair belong together. Carried-over values
+   * are omitted, because that record has better ones.
    */
-  function entered(): FormRecord {
+  function getEnteredValues(): FormRecord {
     const isEntered = ([key, value]: [string, unknown]) =>
       !isEmptyFor.required(value) && form.origins[key]?.day === undefined
-    const keys = Object.entries(edited())
+    const keys = Object.entries(getEditedContent())
       .filter(isEntered)
       .flatMap(([key]) => {
         const { field } = findField(form.definition, key) ?? {}
         return field?.kind === 'pair' ? field.keys : [key]
       })
-    return pick((key) => keys.includes(key))
+    return pickValues((key) => keys.includes(key))
   }
 
-  /** Answers whether there was one. */
-  async function goOnWithOwn(named: ResidentIdentity): Promise<boolean> {
-    if (origin === 'stored') return false
+  /** Opens the record that the resident already has, and adds the entered values. Returns whether there is one. */
+  async function openExistingRecord(resident: ResidentIdentity): Promise<boolean> {
+    if (valueSource === 'stored') return false
     const { certNumId } = form.record
-    const has = await Promise.resolve(hasRecord?.(named.certNumId) ?? false).catch((error) => {
-      console.warn(`查找居民的${name}失败`, errorText(error))
-      return false
-    })
-    if (form.record.certNumId !== certNumId || (!has && origin !== 'found')) return false
-    const typed = entered()
-    await loadRecordFor(named, typed)
-    // It was entered also where the stored record says the same. What followed from it was not.
-    begun = Object.fromEntries(Object.entries(content()).filter(([key]) => !(key in typed)))
-    if (has) notifyRecordFound(name, named)
-    return has
+    const hasExistingRecord = await Promise.resolve(hasRecord?.(resident.certNumId) ?? false).catch(
+      (error) => {
+        console.warn(`查找居民的${name}失败`, errorText(error))
+        return false
+      },
+    )
+    if (form.record.certNumId !== certNumId || (!hasExistingRecord && valueSource !== 'found')) return false
+    const enteredValues = getEnteredValues()
+    await loadRecordFor(resident, enteredValues)
+    // Entered values count as changes, even if the stored record has the same ones.
+    baseline = Object.fromEntries(Object.entries(getContent()).filter(([key]) => !(key in enteredValues)))
+    if (hasExistingRecord) notifyRecordFound(name, resident)
+    return hasExistingRecord
   }
 
-  /** While the device looks, the doctor may have named another resident, who is settled next. */
-  const isStillNamed = ({ certNumId }: ResidentIdentity) =>
+  /** The doctor may have entered another resident during a search. That one is checked next. */
+  const isStillEntered = ({ certNumId }: ResidentIdentity) =>
     getResidentIdentity(form.record).certNumId === certNumId
 
-  /** What was written before the resident had a name stays. Answers false when it is somebody else's turn by now. */
-  async function describe(named: ResidentIdentity): Promise<boolean> {
-    if (!named.certNumId) return true
-    const known = await Promise.resolve(findResidentValues?.(named.certNumId) ?? {}).catch((error) => {
-      console.warn('读取居民资料失败', errorText(error))
-      return {}
-    })
-    if (!isStillNamed(named)) return false
-    const written = edited()
-    const values = Object.fromEntries(Object.entries(known).filter(([key]) => !(key in written)))
+  /**
+   * Fills in what the device knows about the resident. Entered values stay. Returns false if the doctor has entered
+   * another resident meanwhile.
+   */
+  async function fillResidentValues(resident: ResidentIdentity): Promise<boolean> {
+    if (!resident.certNumId) return true
+    const residentValues = await Promise.resolve(findResidentValues?.(resident.certNumId) ?? {}).catch(
+      (error) => {
+        console.warn('读取居民资料失败', errorText(error))
+        return {}
+      },
+    )
+    if (!isStillEntered(resident)) return false
+    const editedContent = getEditedContent()
+    const values = Object.fromEntries(
+      Object.entries(residentValues).filter(([key]) => !(key in editedContent)),
+    )
     form.fill(values, carryOverFromArchive(form.definition, values).origins)
-    begun = { ...begun, ...values }
-    onAutoFilled?.({ ...person(), ...values })
+    baseline = { ...baseline, ...values }
+    onAutoFilled?.({ ...getResidentValues(), ...values })
     return true
   }
 
-  /** Of whoever is named again as much is known as before, also when only a box was touched. */
-  function knowAgain(): void {
-    const known = owners.get(normalizeIdNumber(form.record.certNumId)) ?? {}
-    const lost = residentKeys.filter((key) => !isBlank(known[key]) && isBlank(form.record[key]))
-    form.fill(Object.fromEntries(lost.map((key) => [key, known[key]])))
+  /** Restores values about the resident that were cleared while the doctor changed the name or ID number. */
+  function restoreResidentValues(): void {
+    const formerValues = residentsByIdNumber.get(normalizeIdNumber(form.record.certNumId)) ?? {}
+    const lostKeys = residentKeys.filter((key) => !isBlank(formerValues[key]) && isBlank(form.record[key]))
+    form.fill(Object.fromEntries(lostKeys.map((key) => [key, formerValues[key]])))
   }
 
-  async function settle(): Promise<boolean> {
-    const [before, named] = [getResidentIdentity(owner), getResidentIdentity(form.record)]
-    if (needsNumber && !named.certNumId) return true
-    if (!before.residentName && !before.certNumId) dateToday()
-    // What was written about somebody who had a name alone is asked about below.
-    if (!before.certNumId && !isOtherResident(before, named)) {
-      if (await goOnWithOwn(named)) return false
-      if (!(await describe(named))) return true
+  async function checkResident(): Promise<boolean> {
+    const [formerResident, enteredResident] = [
+      getResidentIdentity(confirmedResident),
+      getResidentIdentity(form.record),
+    ]
+    if (needsNumber && !enteredResident.certNumId) return true
+    if (!formerResident.residentName && !formerResident.certNumId) updateDates()
+    // If a different name was entered first, the doctor is asked below whose values these are.
+    if (!formerResident.certNumId && !isOtherResident(formerResident, enteredResident)) {
+      if (await openExistingRecord(enteredResident)) return false
+      if (!(await fillResidentValues(enteredResident))) return true
     }
-    if (isOtherResident(before, named)) {
-      const now = await identified(named)
-      if (!isStillNamed(named)) return true
+    if (isOtherResident(formerResident, enteredResident)) {
+      const newResident = await findIdentity(enteredResident)
+      if (!isStillEntered(enteredResident)) return true
       form.state.undecided = true
-      const asks = origin === 'stored' || Object.keys(edited()).length > 0
-      const answer = asks ? await askWhatBecomesOfIt(name, before, now, origin) : 'new'
+      const shouldAsk = valueSource === 'stored' || Object.keys(getEditedContent()).length > 0
+      const answer = shouldAsk
+        ? await askAboutResidentChange(name, formerResident, newResident, valueSource)
+        : 'new'
       if (answer === 'cancel') {
-        form.fill(owner)
+        form.fill(confirmedResident)
         form.state.isChosen = true
       }
       if (answer === 'new') {
-        dateToday()
-        await loadRecordFor(now)
-        // It takes the place of what was said when the number was typed.
-        const told = [
-          `已换成${now.residentName || now.certNumId}的${name}`,
-          getIdNumberWarning(now.certNumId),
+        updateDates()
+        await loadRecordFor(newResident)
+        // This toast replaces the one about an invalid ID number, so it repeats that warning.
+        const messages = [
+          `已换成${newResident.residentName || newResident.certNumId}的${name}`,
+          getIdNumberWarning(newResident.certNumId),
         ]
-        $toast(told.filter(Boolean).join('\n'))
+        $toast(messages.filter(Boolean).join('\n'))
       }
-      if (answer !== 'same' || (await goOnWithOwn(now))) return false
-      form.fill(now)
+      if (answer !== 'same' || (await openExistingRecord(newResident))) return false
+      form.fill(newResident)
       form.undoEntries.clear()
-      // It was the former resident's.
+      // The replaced readings belonged to the former resident.
       for (const value of Object.values(form.origins)) delete value.replaced
-      if (!isCorrected(before, now)) await onReassigned?.(before)
-      if (!(await describe(now))) return true
+      if (!isTypoCorrection(formerResident, newResident)) await onReassigned?.(formerResident)
+      if (!(await fillResidentValues(newResident))) return true
     }
-    if (named.certNumId) knowAgain()
-    if (named.residentName || named.certNumId) own()
+    if (enteredResident.certNumId) restoreResidentValues()
+    if (enteredResident.residentName || enteredResident.certNumId) rememberResident()
     return true
   }
 
-  let settling: Promise<boolean> | undefined
+  let pendingCheck: Promise<boolean> | undefined
 
-  /** Answers whether the record is about whom it names, so that it can be saved. Asks once at a time. */
+  /**
+   * Returns whether the record belongs to the entered resident and can be saved. Asks the doctor only one question at a
+   * time.
+   */
   async function confirmResident(): Promise<boolean> {
-    if (settling) return (await settling) && confirmResident()
-    settling = settle().finally(() => {
-      settling = undefined
+    if (pendingCheck) return (await pendingCheck) && confirmResident()
+    pendingCheck = checkResident().finally(() => {
+      pendingCheck = undefined
       form.state.undecided = false
     })
-    return settling
+    return pendingCheck
   }
 
-  // Fields say by it that it is certain now whom the doctor means.
+  // Resident fields set `named` when the doctor has finished entering a resident.
   watch(
     () => form.state.named,
     () => void confirmResident(),

@@ -14,7 +14,7 @@ import type { Form, FormDefinition, FormRecord } from './types'
 import { useForm } from './use-form'
 import { useResidentRecord } from './use-resident-record'
 
-const table: FormDefinition = {
+const definition: FormDefinition = {
   cards: [
     { title: '居民', tab: '基本', fields: [{ kind: 'text', label: '姓名', key: 'name' }] },
     {
@@ -28,26 +28,32 @@ const table: FormDefinition = {
   ],
 }
 
-interface Course {
+interface PageOptions {
   isNew?: boolean
   query?: PageQuery
-  /** Which the resident who is named has already. */
-  own?: FormRecord
+  /** The record that the entered resident already has. */
+  existingRecord?: FormRecord
   duringOpening?: (form: Form) => Promise<void>
   duringSave?: (record: FormRecord) => void
 }
 
 async function openPage(
   stored: FormRecord | undefined,
-  { isNew = false, query, own, duringOpening = async () => {}, duringSave = () => {} }: Course = {},
+  {
+    isNew = false,
+    query,
+    existingRecord,
+    duringOpening = async () => {},
+    duringSave = () => {},
+  }: PageOptions = {},
 ) {
   const { visibility } = installTestPlatform()
   await platform.navigation.open('/pages/list')
   await platform.navigation.open('/pages/record', query)
   const page: StackedPage = { ...platform.navigation.pages().at(-1)!, component: {}, hooks: [] }
-  const form = useForm({ definition: table, record: {}, settings: () => ({}) })
+  const form = useForm({ definition, record: {}, settings: () => ({}) })
   const row = { record: stored ?? {} }
-  const read = async () => {
+  const openStored = async () => {
     await duringOpening(form)
     if (!stored) throw new RecordDeletedError('可能已被删除')
     return { record: { ...row.record }, ...(!isNew && { id: 7 }) }
@@ -57,66 +63,69 @@ async function openPage(
     row.record = mergeEdit(edit, row.record)
     return { id: 7, record: row.record, read: row.record }
   })
-  const use = () =>
+  const openRecord = () =>
     useResidentRecord({
       form,
       name: '档案',
       tabs: ['基本', '健康'],
-      open: read,
-      ...(own && { residentChange: { hasRecord: () => true }, openFor: () => ({ id: 8, record: own }) }),
+      open: openStored,
+      ...(existingRecord && {
+        residentChange: { hasRecord: () => true },
+        openFor: () => ({ id: 8, record: existingRecord }),
+      }),
       rules: () => ({ disease: required('疾病不能为空') }),
       save,
     })
   const app = createApp({}).provide(stackedPageKey, page)
-  const record = app.runWithContext(() => effectScope().run(use)!)
+  const record = app.runWithContext(() => effectScope().run(openRecord)!)
   await vi.waitFor(() => expect(record.loading.value).toBe(false))
-  const show = () => page.hooks.map((hooks) => hooks.show?.())
-  return { ...record, form, row, save, show, visibility, guard: findPageGuard(page)! }
+  const showPageAgain = () => page.hooks.map((hooks) => hooks.show?.())
+  return { ...record, form, row, save, showPageAgain, visibility, guard: findPageGuard(page)! }
 }
 
-it('reads what another page has changed beneath it, and leaves what the doctor has begun', async () => {
-  const { form, row, show, guard, saveFormData } = await openPage({
+it('reads the stored record again when the doctor returns to the page, and keeps unsaved changes', async () => {
+  const { form, row, showPageAgain, guard, saveFormData } = await openPage({
     name: '李秀英',
     phone: '139',
     disease: '无',
   })
   row.record = { ...row.record, name: '李秀兰' }
-  show()
+  showPageAgain()
   await vi.waitFor(() => expect(form.record.name).toBe('李秀兰'))
   expect(guard.hasUnsavedChanges()).toBe(false)
   form.fill({ phone: '138' })
   row.record = { ...row.record, disease: '高血压', phone: '137' }
-  show()
+  showPageAgain()
   await vi.waitFor(() => expect(form.record).toEqual({ name: '李秀兰', phone: '138', disease: '高血压' }))
   expect(guard.hasUnsavedChanges()).toBe(true)
   await saveFormData()
   expect(row.record).toEqual(form.record)
 })
 
-it('takes nothing that would be lost once its record is there', async () => {
+it('locks the form until the record is loaded', async () => {
   const locked: unknown[] = []
   const duringOpening = async ({ state }: Form) => void locked.push(state.locked)
   const { form } = await openPage({ name: '李秀英' }, { duringOpening })
   expect([...locked, form.state.locked]).toEqual([true, false])
 })
 
-it('closes when its record was deleted just before, instead of beginning another one', async () => {
+it('closes if the record was deleted before it could be opened', async () => {
   const routes = () => platform.navigation.pages().map(({ route }) => route)
   await openPage(undefined)
   await vi.waitFor(() => expect(routes()).toEqual(['pages/list']))
-  // Whoever has gone on by then stays there.
+  // The page stays open below one that the doctor has opened meanwhile.
   await openPage(undefined, { duringOpening: () => platform.navigation.open('/pages/other') })
   await new Promise((resolve) => setTimeout(resolve))
   expect(routes()).toEqual(['pages/list', 'pages/record', 'pages/other'])
 })
 
-it('opens the tab on which something is missing', async () => {
+it('shows the tab with the first validation error', async () => {
   const { tab, form, save, saveFormData } = await openPage({ name: '李秀英', disease: '' })
   expect([await saveFormData(), tab.value, save.mock.calls.length]).toEqual([false, '健康', 0])
   expect(form.errors).toEqual({ disease: '疾病不能为空' })
 })
 
-it('still has to save what is typed during a save along the way', async () => {
+it('keeps values as unsaved that were typed during an interim save', async () => {
   const duringSave = (record: FormRecord) => {
     record.name = '李秀兰'
   }
@@ -132,16 +141,16 @@ it('still has to save what is typed during a save along the way', async () => {
   expect([form.record.name, guard.hasUnsavedChanges()]).toEqual(['李秀兰', true])
 })
 
-it('stores no text that an answer hides, and keeps it in the form until then', async () => {
-  const stored = { name: '李秀英', disease: '其他', other: '哮喘' }
-  const { form, row, visibility, guard, saveFormData } = await openPage(stored)
+it('stores no text that an answer hides, but keeps it in the form until the save', async () => {
+  const storedRecord = { name: '李秀英', disease: '其他', other: '哮喘' }
+  const { form, row, visibility, guard, saveFormData } = await openPage(storedRecord)
   form.fill({ other: '支气管哮喘' })
   form.fill({ disease: '无' })
   visibility.emit('hide')
   expect(readInterruptedForms()[0]?.changes.record).toEqual({ disease: '无', other: '支气管哮喘' })
   expect(form.record.other).toBe('支气管哮喘')
   await saveFormData()
-  expect([row.record, form.record]).toEqual(Array(2).fill({ ...stored, disease: '无', other: '' }))
+  expect([row.record, form.record]).toEqual(Array(2).fill({ ...storedRecord, disease: '无', other: '' }))
 
   form.fill({ disease: '其他', other: '痛风' })
   expect(guard.hasUnsavedChanges()).toBe(true)
@@ -150,9 +159,9 @@ it('stores no text that an answer hides, and keeps it in the form until then', a
 })
 
 it.each([
-  ['keeps in a stored record', false, '哮喘'],
-  ['repeats in no new record', true, ''],
-])('%s a text that an answer hid from the start', async (_, isNew, other) => {
+  ['keeps the hidden text of a stored record', false, '哮喘'],
+  ['omits a hidden text that was copied into a new record', true, ''],
+])('%s', async (_, isNew, other) => {
   const { form, row, guard, saveFormData } = await openPage({ disease: '无', other: '哮喘' }, { isNew })
   expect(guard.hasUnsavedChanges()).toBe(false)
   form.fill({ name: '李秀英' })
@@ -160,13 +169,13 @@ it.each([
   expect(row.record).toEqual({ name: '李秀英', disease: '无', other })
 })
 
-it('leaves nothing of the resident for whom it was begun beside another ID number', async () => {
+it('clears the name when another ID number is typed', async () => {
   const { form } = await openPage({ residentName: '李秀英', certNumId: 'A' }, { isNew: true })
   form.set(residentIdentityFields[1]!, 'certNumId', 'B', 'input')
   expect(form.record).toEqual({ residentName: '', certNumId: 'B' })
 })
 
-it('says at once that an ID number can’t be right, and keeps it', async () => {
+it('warns about an invalid ID number, but keeps it', async () => {
   const { form } = await openPage({ residentName: '李秀英' }, { isNew: true })
   const { feedback } = installTestPlatform()
   residentIdentityFields[1]!.settle?.(form, '110105491231002 ')
@@ -174,27 +183,27 @@ it('says at once that an ID number can’t be right, and keeps it', async () => 
   expect(feedback.toasts).toEqual(['无效身份证号码，请检查下'])
 })
 
-const LI = { name: '李秀英', phone: '139', disease: '无' }
+const RESIDENT = { name: '李秀英', phone: '139', disease: '无' }
 
 it.each<[what: string, isNew: boolean, byThen: FormRecord | undefined, record: FormRecord, id?: number]>([
-  ['a new record', true, { name: '' }, { ...LI, phone: '138' }],
+  ['a new record', true, { name: '' }, { ...RESIDENT, phone: '138' }],
   [
-    'one that others have changed',
+    'a record that was changed meanwhile',
     false,
-    { ...LI, name: '李秀兰' },
-    { ...LI, name: '李秀兰', phone: '138' },
+    { ...RESIDENT, name: '李秀兰' },
+    { ...RESIDENT, name: '李秀兰', phone: '138' },
     7,
   ],
-  ['one that was deleted since, as a new one', false, undefined, { ...LI, phone: '138' }],
-])('goes on with %s after the device has closed the application', async (_, isNew, byThen, record, id) => {
-  const before = await openPage(LI, { isNew })
-  before.visibility.emit('hide')
+  ['a deleted record as a new one', false, undefined, { ...RESIDENT, phone: '138' }],
+])('restores %s after the device has closed the application', async (_, isNew, byThen, record, id) => {
+  const closedPage = await openPage(RESIDENT, { isNew })
+  closedPage.visibility.emit('hide')
   expect(readInterruptedForms()).toEqual([])
-  before.form.fill({ phone: '138' })
-  before.form.state.begins = ['hypertension']
-  before.visibility.emit('hide')
+  closedPage.form.fill({ phone: '138' })
+  closedPage.form.state.begins = ['hypertension']
+  closedPage.visibility.emit('hide')
   const [interrupted] = readInterruptedForms()
-  before.visibility.emit('show')
+  closedPage.visibility.emit('show')
   expect(readInterruptedForms()).toEqual([interrupted])
 
   const { form, id: openId, guard } = await openPage(byThen, { isNew, query: { interrupted } })
@@ -202,40 +211,40 @@ it.each<[what: string, isNew: boolean, byThen: FormRecord | undefined, record: F
   expect(form.state.begins).toEqual(['hypertension'])
 })
 
-it('keeps what is being written also while it is looked at, until it is saved or given up', async () => {
+it('stores unsaved changes regularly until they are saved or discarded', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  const { form, saveFormData, guard } = await openPage(LI)
-  const keptAfter = async (ms: number) => {
+  const { form, saveFormData, guard } = await openPage(RESIDENT)
+  const readChangesAfter = async (ms: number) => {
     await vi.advanceTimersByTimeAsync(ms)
     return readInterruptedForms().map(({ changes }) => changes.record)
   }
   form.fill({ phone: '138' })
-  expect(await keptAfter(20_000)).toEqual([{ phone: '138' }])
+  expect(await readChangesAfter(20_000)).toEqual([{ phone: '138' }])
   form.state.locked = true
   form.fill({ phone: '137' })
-  expect(await keptAfter(20_000)).toEqual([{ phone: '138' }])
+  expect(await readChangesAfter(20_000)).toEqual([{ phone: '138' }])
   form.state.locked = false
   await saveFormData()
-  expect(await keptAfter(0)).toEqual([])
+  expect(await readChangesAfter(0)).toEqual([])
 
   form.fill({ phone: '136' })
-  expect(await keptAfter(20_000)).toEqual([{ phone: '136' }])
+  expect(await readChangesAfter(20_000)).toEqual([{ phone: '136' }])
   guard.dropChanges()
   platform.events.emit('app:givenUp')
-  expect(await keptAfter(0)).toEqual([])
+  expect(await readChangesAfter(0)).toEqual([])
 })
 
-it('takes what was measured before the resident had a name for theirs, also in the record that they had', async () => {
-  const { form } = await openPage({}, { isNew: true, own: { ...LI, certNumId: 'A' } })
+it('keeps earlier readings valid when it opens the existing record of a resident entered later', async () => {
+  const { form } = await openPage({}, { isNew: true, existingRecord: { ...RESIDENT, certNumId: 'A' } })
   form.fill({ certNumId: 'A' })
   form.state.named = {}
-  await vi.waitFor(() => expect(form.record).toMatchObject(LI))
+  await vi.waitFor(() => expect(form.record).toMatchObject(RESIDENT))
   expect(form.state.residentSince).toBeUndefined()
 })
 
-it('leaves what was being written where it was for whoever goes back before it is there again', async () => {
-  const { form, visibility } = await openPage(LI)
+it('keeps the interrupted form if the doctor leaves before it is restored', async () => {
+  const { form, visibility } = await openPage(RESIDENT)
   form.fill({ phone: '138' })
   visibility.emit('hide')
   const interrupted = readInterruptedForms()[0]!
@@ -243,7 +252,7 @@ it('leaves what was being written where it was for whoever goes back before it i
     platform.storage.set(interrupted.key, interrupted)
     await platform.navigation.back()
   }
-  await openPage(LI, { query: { interrupted }, duringOpening })
+  await openPage(RESIDENT, { query: { interrupted }, duringOpening })
   await new Promise((resolve) => setTimeout(resolve))
   expect(readInterruptedForms()).toContainEqual(interrupted)
 })

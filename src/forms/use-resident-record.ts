@@ -22,37 +22,38 @@ import { type Form, type FormRecord, findField, type Origins } from './types'
 import { type OpenedRecord, type OpeningOptions, useOpenRecord } from './use-open-record'
 import { useRecordPage } from './use-record-page'
 
-/** What the doctor has made of the open record. */
 export interface FormEdit extends RecordEdit {
-  /** Where its values came from when it was opened. */
+  /** The origins of the values when the record was opened. */
   origins: Origins
 }
 
-interface Saving {
-  /** What has to be certain before a save. Answers false when the doctor thinks better of it. */
+interface SavingOptions {
+  /** Runs before the validation. Returns false to cancel the save. */
   prepareSave?: () => Promise<boolean> | boolean
   rules?: (form: Form) => ValidationRules
-  /** How the doctor hears what is missing; usually by the messages of the checks. */
+  /** Shows the validation errors. By default, they are shown in a toast. */
   showFailures?: (failures: readonly ValidationFailure[]) => Promise<void>
-  /** Asked once nothing is missing. Answers false when the doctor thinks better of it. */
+  /** Asks the doctor about doubtful values after a successful validation. Returns false to cancel the save. */
   confirm?: () => Promise<boolean>
   save: (edit: FormEdit) => Promise<SavedRecord> | SavedRecord
-  /** What else a save brings about, each step in words for the doctor. Nothing that fails here takes the save back. */
+  /**
+   * Runs further steps after a save, such as creating visits. Returns messages about the done and failed steps. The
+   * record stays saved if a step fails.
+   */
   onSaved?: (record: FormRecord) => Promise<{ done: string[]; failed: string[] } | undefined>
-  /** The tabs between which the doctor can choose. */
   tabs?: readonly string[]
-  /** What the page has to save, where its form may show something else. */
+  /** Returns the values of the open record, for forms that can also show another one, such as an earlier visit. */
   getCurrentValues?: () => CarriedOverValues
-  /** What was begun on pages beside this one, and is left together with it. */
+  /** Guards the unsaved changes on the page's other tabs. */
   otherTabsGuard?: UnsavedChangesGuard
   unload?: () => void
 }
 
-/** How a save along the way differs from the doctor's own. */
+/** Options for a save that another step needs, before the doctor has finished the record. */
 interface InterimSaveOptions {
-  /** Demands nothing else. */
+  /** The keys to validate. By default, the whole form is validated. */
   keys?: readonly string[]
-  /** Said in place of "保存成功"; nothing is said for the empty text. */
+  /** Replaces the toast "保存成功". An empty text shows no toast. */
   successMessage?: string
 }
 
@@ -64,86 +65,105 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   save,
   onSaved,
   tabs = [],
-  getCurrentValues = () => opening.form,
+  getCurrentValues = () => openingOptions.form,
   otherTabsGuard,
   unload,
-  ...opening
-}: OpeningOptions<Opened> & Saving) {
-  const { form, name } = opening
-  /** The element that holds the form. */
+  ...openingOptions
+}: OpeningOptions<Opened> & SavingOptions) {
+  const { form, name } = openingOptions
+  /** The scrolling element with the form. */
   const root = ref<HTMLElement>()
   const tab = ref(tabs[0] ?? '')
-  const page = useRecordPage({
+  const recordPage = useRecordPage({
     record: getRecordToSave,
-    resident: () => open.resident(),
-    save: () => store(),
+    resident: () => openRecord.resident(),
+    save: () => queueSave(),
     state: form.state,
     otherTabsGuard,
     unload,
   })
-  const open = useOpenRecord(opening, page.captureSnapshot, () => interruption.keep(), goOn)
+  const openRecord = useOpenRecord(
+    openingOptions,
+    recordPage.captureSnapshot,
+    () => autosave.store(),
+    onRestored,
+  )
 
-  /** What a save stores of the form. A new record doesn't repeat what an answer hid in the one that it began with. */
+  /**
+   * Returns the record without values that another answer makes inapplicable. In a stored record, such values stay if
+   * nothing was changed there.
+   */
   function getRecordToSave(): FormRecord {
-    const { id, shown = {} } = open.baseline.value ?? {}
+    const { id, shown = {} } = openRecord.baseline.value ?? {}
     return omitInapplicableValues(form, id === undefined ? {} : shown, getCurrentValues().record)
   }
 
-  const inPopups = () => Object.fromEntries(findChangedPopups(own).map(({ name, read }) => [name, read()]))
+  const readChangedPopups = () =>
+    Object.fromEntries(findChangedPopups(page).map(({ name, read }) => [name, read()]))
 
-  function unsaved(popups: UnsavedForm['popups'] = inPopups()): UnsavedForm | undefined {
-    const isWritten = page.hasUnsavedChanges() || Object.keys(popups).length > 0
-    const record = isWritten ? open.captureUnsavedRecord(getCurrentValues()) : undefined
+  function captureUnsavedForm(popups: UnsavedForm['popups'] = readChangedPopups()): UnsavedForm | undefined {
+    const hasChanges = recordPage.hasUnsavedChanges() || Object.keys(popups).length > 0
+    const record = hasChanges ? openRecord.captureUnsavedRecord(getCurrentValues()) : undefined
     return record && { ...record, tab: tab.value, popups }
   }
-  const interruption = startAutosave(unsaved, () => form.state.locked === true)
-  const own = usePage({ unload: interruption.stop })
+  const autosave = startAutosave(captureUnsavedForm, () => form.state.locked === true)
+  const page = usePage({ unload: autosave.stop })
 
-  function goOn(interrupted: InterruptedForm): void {
+  function onRestored(interrupted: InterruptedForm): void {
     tab.value = interrupted.tab
-    reopenPopups(own, interrupted.popups)
-    // They aren't drawn yet.
-    interruption.keep(unsaved(interrupted.popups))
+    reopenPopups(page, interrupted.popups)
+    // The popups aren't open yet, so their content is passed on.
+    autosave.store(captureUnsavedForm(interrupted.popups))
     deleteInterruptedForm(interrupted)
   }
 
-  /** Answers whether nothing is missing. Otherwise it says what, and shows the first place, on whatever tab it is. */
+  /** Returns whether the form is valid. If not, shows the errors, and the tab with the first of them. */
   function validate(keys?: readonly string[]): boolean {
     const failures = rules ? validateForm(form, rules(form), keys) : []
     if (!failures[0]) return true
-    const place = findField(form.definition, failures[0].key)?.card.tab
-    if (place !== undefined && tabs.includes(place)) tab.value = place
-    void showMissing(failures)
+    const failedTab = findField(form.definition, failures[0].key)?.card.tab
+    if (failedTab !== undefined && tabs.includes(failedTab)) tab.value = failedTab
+    void showErrors(failures)
     return false
   }
 
-  async function showMissing(failures: readonly ValidationFailure[]): Promise<void> {
+  async function showErrors(failures: readonly ValidationFailure[]): Promise<void> {
     if (showFailures) await showFailures(failures)
     else $toast(getFailureMessages(failures).join('\n'))
     await showFirstError(root.value)
   }
 
-  /** Answers whether the record is about whom it names, also right after somebody else was typed. */
+  /**
+   * Waits for inputs that still look up the typed text, and checks whose record it is. Returns false if the record can't
+   * be saved now.
+   */
   const settleInputs = async (): Promise<boolean> =>
-    (await page.settlePendingInputs()) && (!prepareSave || (await prepareSave())) && open.confirmResident()
+    (await recordPage.settlePendingInputs()) &&
+    (!prepareSave || (await prepareSave())) &&
+    openRecord.confirmResident()
 
-  async function storeOnce({ keys, successMessage: told }: InterimSaveOptions): Promise<boolean> {
-    if (!open.baseline.value || !(await settleInputs())) return false
+  async function saveOnce({ keys, successMessage }: InterimSaveOptions): Promise<boolean> {
+    if (!openRecord.baseline.value || !(await settleInputs())) return false
     if (!validate(keys) || (confirm && !(await confirm()))) return false
-    const now = getRecordToSave()
+    const recordToSave = getRecordToSave()
     let message: string
     try {
-      const { id, record, read, told: more } = await save({ ...open.baseline.value!, now })
-      message = told ?? more ?? '保存成功'
-      // What was typed meanwhile is still to be saved.
-      const typed = getChanges(now, getRecordToSave())
-      const stored = Object.entries({ ...record, ...typed })
-      form.fill(Object.fromEntries(stored.filter(([key, value]) => form.record[key] !== value)))
-      open.setBaseline({ id, read, shown: { ...now, ...record } })
-      if (Object.keys(typed).length) interruption.keep()
+      const {
+        id,
+        record,
+        read,
+        told: saveMessage,
+      } = await save({ ...openRecord.baseline.value!, now: recordToSave })
+      message = successMessage ?? saveMessage ?? '保存成功'
+      // Values that were typed during the save are still unsaved.
+      const changesDuringSave = getChanges(recordToSave, getRecordToSave())
+      const storedEntries = Object.entries({ ...record, ...changesDuringSave })
+      form.fill(Object.fromEntries(storedEntries.filter(([key, value]) => form.record[key] !== value)))
+      openRecord.setBaseline({ id, read, shown: { ...recordToSave, ...record } })
+      if (Object.keys(changesDuringSave).length) autosave.store()
       else {
-        page.captureSnapshot()
-        interruption.forget()
+        recordPage.captureSnapshot()
+        autosave.clear()
       }
     } catch (error) {
       console.error(`保存${name}失败`, errorText(error))
@@ -151,50 +171,50 @@ export function useResidentRecord<Opened extends OpenedRecord>({
       return false
     }
     const { done, failed } = (await onSaved?.(form.record)) ?? { done: [], failed: [] }
-    const lines = [...done, ...failed, failed.length ? `${name}已保存` : message].filter(Boolean)
-    if (lines.length) $toast(lines.join('\n'))
-    // With a failed step the page stays, and the next save tries again.
+    const messages = [...done, ...failed, failed.length ? `${name}已保存` : message].filter(Boolean)
+    if (messages.length) $toast(messages.join('\n'))
+    // The page stays open, so that the next save can repeat the failed steps.
     if (failed.length) platform.events.emit('refresh', { refresh: true })
     return !failed.length
   }
 
-  let latest: Promise<unknown> = Promise.resolve()
+  let lastSave: Promise<unknown> = Promise.resolve()
 
-  /** Saves wait for each other: of two first ones the second changes the record that the first has made. */
-  function store(way: InterimSaveOptions = {}): Promise<boolean> {
-    const saved = latest.then(() => storeOnce(way))
-    latest = saved.catch(() => false)
-    return saved
+  /** Runs saves one after another. Otherwise two quick saves of a new record would create it twice. */
+  function queueSave(options: InterimSaveOptions = {}): Promise<boolean> {
+    const result = lastSave.then(() => saveOnce(options))
+    lastSave = result.catch(() => false)
+    return result
   }
 
-  /** The record has begun by itself after the last one. */
-  let follows = false
+  /** The open record is a new one that was opened automatically after a save. */
+  let isOpenedAfterSave = false
 
-  /**
-   * People come one after another: as soon as a new record is saved, the next one begins. Answers false when nothing
-   * was saved.
-   */
-  async function saveAndOpenNext(next: () => Opened): Promise<boolean> {
-    // The second half of a double tap was meant for the last one.
-    if ((follows && !open.isStored.value && !page.hasUnsavedChanges()) || !(await page.saveFormData()))
+  /** Saves the record and opens a new one for the next resident. Returns false if nothing was saved. */
+  async function saveAndOpenNext(createNext: () => Opened): Promise<boolean> {
+    // Ignores the second tap of a double tap, which would save the new record.
+    if (
+      (isOpenedAfterSave && !openRecord.isStored.value && !recordPage.hasUnsavedChanges()) ||
+      !(await recordPage.saveFormData())
+    )
       return false
-    follows = true
-    await open.showRecord(next())
+    isOpenedAfterSave = true
+    await openRecord.showRecord(createNext())
     tab.value = tabs[0] ?? ''
     root.value?.scrollTo(0, 0)
     return true
   }
 
   return {
-    ...page,
-    ...open,
+    ...recordPage,
+    ...openRecord,
     settleInputs,
     getRecordToSave,
     root,
     tab,
     saveAndOpenNext,
     validate,
-    /** Saves along the way; answers whether the record is stored. */
-    saveInterim: (way?: InterimSaveOptions) => withLoadingMask('正在保存…', () => store(way)),
+    /** Saves the record because another step needs it. Returns whether it was saved. */
+    saveInterim: (options?: InterimSaveOptions) => withLoadingMask('正在保存…', () => queueSave(options)),
   }
 }
