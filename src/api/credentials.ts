@@ -19,8 +19,8 @@ export const getPasswordDigest = ({ password, passwordMd5 }: Credentials): strin
 export const hashForUserList = (digest: string): string => bytesToHex(sha1(utf8ToBytes(digest)))
 
 /**
- * Adds how to log in after a password change: the device learns the new password only when the user list is downloaded
- * again.
+ * Adds a hint for doctors who have changed their password: the device learns the new one only when the user list is
+ * downloaded again.
  */
 export const withPasswordHint = (refusal: string): string =>
   refusal.includes('密码错误')

@@ -8,7 +8,6 @@ import { platform } from '@/platform'
 export interface RecentAccount {
   account: string
   passwordMd5: string
-  /** The doctor's name. */
   name: string
 }
 
@@ -18,8 +17,8 @@ interface RecentAddress {
 
 function createRecentList<Entry extends object>(storageKey: string, idKey: keyof Entry) {
   const readAll = (): Entry[] => {
-    const stored = getStorageSyncFormat(storageKey)
-    return Array.isArray(stored) ? stored : []
+    const storedEntries = getStorageSyncFormat(storageKey)
+    return Array.isArray(storedEntries) ? storedEntries : []
   }
   const saveEntries = (entries: Entry[]) => {
     platform.storage.set(storageKey, entries)

@@ -39,7 +39,6 @@ interface CallOptions {
 export interface ServerReply {
   ok: boolean
   data: unknown
-  /** The server's message. */
   msg: string
   status: number
 }

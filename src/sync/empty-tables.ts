@@ -38,14 +38,14 @@ export async function describeLoss(unsent: readonly Promise<string>[]): Promise<
 export async function dropAllModel(): Promise<void> {
   // Continues even if the database couldn't be prepared.
   await waitForSqliteReady().catch(() => {})
-  const loss = await describeLoss(describeUnsentRows(TABLES_TO_REBUILD))
-  const confirmed = await platform.feedback.ask({
+  const lossText = await describeLoss(describeUnsentRows(TABLES_TO_REBUILD))
+  const isConfirmed = await platform.feedback.ask({
     title: '操作',
-    content: `删除表，重新建表\n\n${loss}`,
+    content: `删除表，重新建表\n\n${lossText}`,
     confirm: '确认',
     destroys: true,
   })
-  if (!confirmed) return
+  if (!isConfirmed) return
   for (const { table, label } of TABLES_TO_REBUILD) {
     try {
       await rebuildTable(table)

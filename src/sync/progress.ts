@@ -10,7 +10,6 @@ export interface SyncStep {
   note?: string
 }
 
-/** Progress of one kind of records. */
 export interface KindProgress extends SyncStep {
   /** The last page with records so far. `pages` is the total number, if the server sends it. */
   current: number
@@ -18,7 +17,7 @@ export interface KindProgress extends SyncStep {
   downloaded: number
   saved: number
   saveFail: number
-  /** Why records weren't saved, if any. */
+  /** Why a record couldn't be saved. Holds only the latest reason. */
   failMsg: string
 }
 
@@ -38,7 +37,7 @@ interface SyncProgress {
   /** Steps of the latest synchronisation, kept after its end. */
   reference: SyncStep[]
   records: KindProgress[]
-  /** Whether the progress of the records covers the page. */
+  /** Whether a popup with the progress of the records covers the page. */
   coversPage: boolean
 }
 

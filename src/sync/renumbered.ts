@@ -1,6 +1,6 @@
 /**
- * Records have to be uploaded again when their resident gets another ID number. Marks them as doubtful: nothing else in
- * them has changed, but a colleague may have edited them on the server.
+ * When a resident gets another ID number, their uploaded records have to be uploaded again. Marks them as doubtful,
+ * because a colleague may have changed them on the server meanwhile.
  */
 import { IN_LIST } from '@/database/batches'
 import type { Tx } from '@/database/operations'

@@ -17,20 +17,20 @@ export interface SyncForm extends ServerLogin {
 }
 
 export function readSyncForm(): SyncForm {
-  const stored = getStorageSyncFormat('syncInfo')
+  const storedForm = getStorageSyncFormat('syncInfo')
   const form = {
     account: '',
     passwordMd5: '',
     tongbType: 0,
     dataType: [],
     keepConstant: true,
-    ...(isRecord(stored) ? (stored as Partial<SyncForm>) : {}),
+    ...(isRecord(storedForm) ? (storedForm as Partial<SyncForm>) : {}),
     password: '',
   }
   return { ...form, posturl: form.posturl || NO_ADDRESS }
 }
 
 export function saveSyncForm(form: SyncForm): void {
-  const { password, ...storedForm } = form
-  platform.storage.set('syncInfo', { ...storedForm, passwordMd5: getPasswordDigest(form) })
+  const { password, ...formWithoutPassword } = form
+  platform.storage.set('syncInfo', { ...formWithoutPassword, passwordMd5: getPasswordDigest(form) })
 }

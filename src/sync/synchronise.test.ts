@@ -355,7 +355,7 @@ it('lists unsent records before it empties the tables', async () => {
   expect(await indexes()).toEqual(indexesBefore)
 })
 
-it('asks once whether a new address has the same residents, and then uploads to the last source', async () => {
+it('asks once whether a new address has the same residents, and then uploads there, too', async () => {
   await runSync({ dataType: ['1', '2'] })
   const syncInfoBefore = platform.storage.get('syncInfo')
   const [resident] = await sqlModel('SELECT divisionId FROM profile')
@@ -384,7 +384,7 @@ it('asks once whether a new address has the same residents, and then uploads to 
   expect(countQuestions()).toBe(0)
 })
 
-it('also asks if the tables were emptied, but the journal still has their records', async () => {
+it('asks about a new address even if the tables are empty, because the journal still has their records', async () => {
   await runSync({ dataType: ['1'] })
   await addModel('profile', { certNumId: '439921196403194804', residentName: '王秀英', data: '{"a":1}' })
   device.feedback.answers.push(true)

@@ -9,7 +9,7 @@ import { isSourceOfRecords } from './another-server/sources'
 import { matchesSentRecord } from './likeness'
 
 export interface UploadAttempt {
-  /** The row ID. */
+  /** The ID of the row on this device. */
   id: number
   /** The record as sent, without pictures. Its row may be edited before the next synchronisation. */
   sent: Readonly<StoredRecord>
@@ -18,19 +18,19 @@ export interface UploadAttempt {
   /** Undefined in attempts that earlier versions have stored. */
   kind?: RecordKindName
   /**
-   * The server's address and the record's grid. Only a download of both can return the record. Also undefined in earlier
-   * versions.
+   * The server's address and the record's grid. Only a download of this grid from this server can return the record.
+   * Also undefined in attempts of earlier versions.
    */
   server?: string
   divisionId?: string
 }
 
-/** Whether a server record is the one that was sent. */
+/** Compares only the keys that doctors fill in. */
 export const matchesAttempt = ({ sent, fields }: UploadAttempt, serverRecord: StoredRecord): boolean =>
   matchesSentRecord(Object.fromEntries(fields.map((field) => [field, sent[field]])), serverRecord)
 
 /**
- * Returns a function that tells whether a download of these grids must have returned a record, if the server has
+ * Returns a function that tells whether a download of these grids must have returned an upload, if the server has
  * received it. Uploads go to the system server, which can have several addresses.
  */
 export const createCoverageCheck =

@@ -33,8 +33,8 @@ const MEMBERS_WITHOUT_HOUSE_NUMBER_SQL = `SELECT DISTINCT profile.id, profile.da
     )`
 
 /**
- * Queues the archives of such heads for another upload, because they may have left their former household since. The
- * reason makes the upload check first whether a colleague has changed the archive. Returns their rows.
+ * Queues the archives of heads in such households for another upload, because they may have left their former household
+ * since. The reason makes the upload check first whether a colleague has changed the archive. Returns their rows.
  */
 export async function requeueHeadsWithoutHouseNumber(): Promise<{ id: number }[]> {
   // Some servers accept households without a house number.
@@ -42,7 +42,7 @@ export async function requeueHeadsWithoutHouseNumber(): Promise<{ id: number }[]
   const rows = await sqlModel<{ id: number; data: string }>(MEMBERS_WITHOUT_HOUSE_NUMBER_SQL)
   const heads = rows.filter(({ data }) => parseRecord(data)?.householderRel === 'y').map(({ id }) => ({ id }))
   await runQueuedSqliteWriteStatement(
-    // Archives that were edited since are queued already.
+    // Skips archives that were edited, because they are queued already.
     `UPDATE profile SET uploadStatus = '未上传', serverData = data, reason = ?
      WHERE uploadStatus = '已上传' AND id ${IN_LIST}`,
     [DOUBT_REASONS.unnumbered, heads.map(({ id }) => id)],

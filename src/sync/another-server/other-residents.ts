@@ -79,12 +79,12 @@ export async function checkSyncServer(server: Server, form: SyncForm): Promise<s
 
 async function confirmDeletion(): Promise<boolean> {
   // Waits for a running upload, which may send some of the records.
-  const loss = await runExclusive(() =>
+  const lossText = await runExclusive(() =>
     describeLoss([...describeUnsentRows(tables), ...describeUnsentOutsideTables()]),
   )
   return platform.feedback.ask({
     title: '清空本机的全部记录',
-    content: `${loss}\n没有保存的填写也会删除。`,
+    content: `${lossText}\n没有保存的填写也会删除。`,
     confirm: '清空并同步',
     destroys: true,
   })

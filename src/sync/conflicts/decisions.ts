@@ -24,7 +24,7 @@ async function trySave(write: Promise<number>, errorMessage: string): Promise<bo
  * Returns the versions of a household. The downloaded record may be incomplete, so the last server record fills the
  * gaps.
  */
-function getVersions(row: LocalRow, server: StoredRecord) {
+function getRecordVersions(row: LocalRow, server: StoredRecord) {
   const localRecord = parseRecord(row.data) ?? {}
   const hasNoUnsentChanges = row.uploadStatus === '已上传' || row.isTurnedBack === 1
   const lastServerRecord = parseRecord(row.serverData) ?? (hasNoUnsentChanges ? localRecord : {})
@@ -44,7 +44,7 @@ export const markFamilyFileRowPendingReupload = ({ id }: Pick<LocalRow, 'id'>, h
 
 /** Keeps the local members for the next upload, and takes over the server's other changes. */
 export function keepFamilyFileMembers(row: LocalRow, server: StoredRecord): Promise<boolean> {
-  const { localRecord, lastServerRecord, serverRecord } = getVersions(row, server)
+  const { localRecord, lastServerRecord, serverRecord } = getRecordVersions(row, server)
   const mergedRecord = mergeHouseholds(localRecord, serverRecord, [lastServerRecord])
   const serverData = JSON.stringify(serverRecord)
   return markFamilyFileRowPendingReupload(row, { ...toColumns('familyFile', mergedRecord), serverData })
@@ -56,7 +56,7 @@ export function keepFamilyFileMembers(row: LocalRow, server: StoredRecord): Prom
  */
 export function overwriteFamilyFileWithServerMembers(row: LocalRow, server: StoredRecord): Promise<boolean> {
   const { id, headResidentName, headCertNum, familyMembers } = row
-  const { localRecord, lastServerRecord, serverRecord } = getVersions(row, server)
+  const { localRecord, lastServerRecord, serverRecord } = getRecordVersions(row, server)
   journal.appendOp('familyFile', 'update', {
     id,
     headResidentName,
@@ -69,13 +69,13 @@ export function overwriteFamilyFileWithServerMembers(row: LocalRow, server: Stor
   const mergedRecord = mergeHouseholds({ ...localRecord, familyMemberList }, serverRecord, [
     { ...lastServerRecord, familyMemberList },
   ])
-  const isSent = isSameValue(mergedRecord, serverRecord)
+  const isSameAsServer = isSameValue(mergedRecord, serverRecord)
   return trySave(
     editRow('familyFile', id, {
       // Updates the columns, too, because the household may have got another head.
       ...toColumns('familyFile', mergedRecord),
-      serverData: isSent ? null : JSON.stringify(serverRecord),
-      ...(isSent && row.uploadStatus !== '上传失败' && { uploadStatus: '已上传', reason: '' }),
+      serverData: isSameAsServer ? null : JSON.stringify(serverRecord),
+      ...(isSameAsServer && row.uploadStatus !== '上传失败' && { uploadStatus: '已上传', reason: '' }),
     }),
     `按用户选择采用服务器成员覆盖本机失败：${headResidentName}`,
   )

@@ -20,7 +20,7 @@ export interface HouseholdConflicts {
   duplicate: DuplicateHouseholdConflict[]
 }
 
-/** Texts of the final message, each after a number. */
+/** Texts of the final message, which puts a number before each. */
 const SERVER_DATA_USED_TEXT = '条采用服务器数据'
 const LOCAL_DATA_KEPT_TEXT = '条保留本机待重新上传'
 const DUPLICATES_RESOLVED_TEXT = '组重复档案已按您的选择处理'
@@ -33,7 +33,7 @@ interface ConflictQuestion {
   settle(key?: string): Promise<OutcomeText>
 }
 
-const getOutcome = async (written: Promise<boolean>, outcome: OutcomeText) =>
+const getTextIfSaved = async (written: Promise<boolean>, outcome: OutcomeText) =>
   (await written) ? outcome : undefined
 
 function createShrinkQuestion(shrunk: MemberShrinkConflict, index: number): ConflictQuestion {
@@ -42,17 +42,18 @@ function createShrinkQuestion(shrunk: MemberShrinkConflict, index: number): Conf
     conflict: describeMemberShrink(shrunk, index),
     settle: (key) =>
       key === FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER
-        ? getOutcome(
+        ? getTextIfSaved(
             overwriteFamilyFileWithServerMembers(shrunk.localRow, serverRecord),
             SERVER_DATA_USED_TEXT,
           )
-        : getOutcome(keepFamilyFileMembers(shrunk.localRow, serverRecord), LOCAL_DATA_KEPT_TEXT),
+        : getTextIfSaved(keepFamilyFileMembers(shrunk.localRow, serverRecord), LOCAL_DATA_KEPT_TEXT),
   }
 }
 
 const createDuplicateQuestion = (duplicate: DuplicateHouseholdConflict, index: number): ConflictQuestion => ({
   conflict: describeDuplicateHouseholds(duplicate, index),
-  settle: (key) => getOutcome(executeFamilyFileDedupeResolution(duplicate, key), DUPLICATES_RESOLVED_TEXT),
+  settle: (key) =>
+    getTextIfSaved(executeFamilyFileDedupeResolution(duplicate, key), DUPLICATES_RESOLVED_TEXT),
 })
 
 function showSummary(outcomes: readonly OutcomeText[]): void {

@@ -31,7 +31,7 @@ const RESUMED_MESSAGE = '这次接着上次中断的地方下载。服务器上�
 
 const SHARED_ID_MESSAGE = '服务器给两位居民的记录用了同一个编号，只保存了第一条，请联系服务器管理员'
 
-export interface KindResult {
+export interface DownloadResult {
   /** The number of uploaded rows that were set back to "未上传", because the server no longer returns them. */
   reverted: number
   /** Households that the doctor has to decide about. */
@@ -118,7 +118,7 @@ export async function downloadRecordsOfKind(
   kind: DownloadKind,
   server: Server,
   progress: KindProgress,
-): Promise<KindResult> {
+): Promise<DownloadResult> {
   const { entry, path, covers, subject } = kind
   const seenRecords = trackSeenRecords(entry)
   /** Records that can only be merged after the last page. */
@@ -127,7 +127,7 @@ export async function downloadRecordsOfKind(
   const unansweredAttempts = readUnansweredAttempts(entry.table).filter(
     ({ kind: attemptKind }) => !attemptKind || kind.lists.some((list) => list.kind === attemptKind),
   )
-  const result: KindResult = { reverted: 0, conflicts: { shrunk: [], duplicate: [] } }
+  const result: DownloadResult = { reverted: 0, conflicts: { shrunk: [], duplicate: [] } }
   let unsavedCount = 0
   let saveError = ''
   let newPageCount = 0
@@ -146,7 +146,7 @@ export async function downloadRecordsOfKind(
       if (rows.length) saveServerAsSource(server)
       progress.saved += mergeResult.inserted + mergeResult.updated + mergeResult.kept + mergeResult.unchanged
       result.conflicts.shrunk.push(...mergeResult.memberShrinkConflicts)
-      postponedRows.push(...mergeResult.open)
+      postponedRows.push(...mergeResult.postponed)
     } catch (error) {
       if (pages.length > 1) {
         for (const page of pages) await savePages([page])

@@ -133,8 +133,11 @@ export async function downloadPages<Content>(server: Server, download: Download<
   fetchNextPages()
   while (pendingPages[0]) {
     await pendingPages[0].arrival
-    const firstUnfinished = pendingPages.findIndex(({ page }) => !page)
-    const arrivedPages = pendingPages.splice(0, firstUnfinished < 0 ? pendingPages.length : firstUnfinished)
+    const firstUnfinishedIndex = pendingPages.findIndex(({ page }) => !page)
+    const arrivedPages = pendingPages.splice(
+      0,
+      firstUnfinishedIndex < 0 ? pendingPages.length : firstUnfinishedIndex,
+    )
     const pages = arrivedPages.map(({ page }) => page!)
     fetchNextPages()
     const { isSaved, isRepeated, isPastLastPage } = await store(pages)

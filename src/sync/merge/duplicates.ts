@@ -53,15 +53,15 @@ function adoptServerRow(keptRow: StoredHouseholdRow, rowOnServer: StoredHousehol
   const mergedRecord = mergeHouseholds(parseRecord(keptRow.data) ?? {}, serverRecord, [
     parseRecord(keptRow.serverData),
   ])
-  const isSent = isSameValue(mergedRecord, serverRecord)
+  const isSameAsServer = isSameValue(mergedRecord, serverRecord)
   return {
     id: keptRow.id,
-    ...toColumns('familyFile', isSent ? serverRecord : mergedRecord),
+    ...toColumns('familyFile', isSameAsServer ? serverRecord : mergedRecord),
     itemId: rowOnServer.itemId,
-    uploadStatus: isSent ? '已上传' : keptRow.uploadStatus,
-    reason: isSent ? '' : keptRow.reason,
-    serverData: isSent ? null : rowOnServer.data,
-    digest: isSent ? rowOnServer.digest : null,
+    uploadStatus: isSameAsServer ? '已上传' : keptRow.uploadStatus,
+    reason: isSameAsServer ? '' : keptRow.reason,
+    serverData: isSameAsServer ? null : rowOnServer.data,
+    digest: isSameAsServer ? rowOnServer.digest : null,
     // Clears the mark: only the former server identifier was missing, not the household.
     [REVERT_MARK_COLUMN]: null,
   }

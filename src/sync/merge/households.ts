@@ -39,8 +39,8 @@ export function mergeHouseholds(
   serverRecord: StoredRecord,
   earlierVersions: readonly (StoredRecord | undefined)[],
 ): StoredRecord {
-  // Downloaded households have corrected names already. Earlier versions get them here, so that a corrected name isn't
-  // taken for a change.
+  // Downloaded households have corrected names. Earlier versions get them, too, so that a corrected name isn't taken for
+  // a change.
   const [lastServerRecord, ...sentRecords] = earlierVersions.map((version) => withCurrentNames(version))
   return ensureSingleHead(
     mergeRecords(localRecord, serverRecord, [

@@ -76,6 +76,6 @@ export function getLinkKey({ linkKey }: SyncedTable, row: Columns): string | und
   return parts.every(Boolean) ? parts.join('|') : undefined
 }
 
-/** Returns a key such as resident and day, which identifies a record as long as it has no server identifier. */
+/** Returns the key of a record that has no server identifier yet, such as resident and day. */
 export const getOccasionKey = (entry: SyncedTable, row: Columns): string | undefined =>
   entry.linkKey ? getLinkKey(entry, row) : getLookupKeys(entry, row).at(-1)?.key

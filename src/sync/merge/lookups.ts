@@ -21,7 +21,7 @@ import type { LocalRow, LocalRowWithStatus, ServerRow, SyncedTable } from './typ
 interface Match {
   row?: LocalRowWithStatus
   /** Set if the match can only be decided after the last page. */
-  isOpen?: boolean
+  isPostponed?: boolean
 }
 
 type FindMatch = (record: ServerRow) => Match
@@ -80,7 +80,7 @@ async function createRowFinder(
     // identifier, or if the server has deleted that record.
     const similarRows = otherMatches.flat()
     const row = similarRows.findLast((one) => isBlank(one.itemId) || isDeletedOnServer(one))
-    return { row, isOpen: !row && similarRows.some((one) => isDeletedOnServer(one) === undefined) }
+    return { row, isPostponed: !row && similarRows.some((one) => isDeletedOnServer(one) === undefined) }
   }
 }
 

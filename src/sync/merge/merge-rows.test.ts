@@ -305,10 +305,10 @@ it.each([
     const seenRecords = trackSeenRecords(entry)
     const page = [toRow('familyFile', { ...firstHousehold, id: '9' })]
     seenRecords.add(page)
-    const { open } = await mergeSyncRows(entry, page, seenRecords.isDeletedOnServer)
-    expect(open).toMatchObject(page)
+    const { postponed } = await mergeSyncRows(entry, page, seenRecords.isDeletedOnServer)
+    expect(postponed).toMatchObject(page)
     seenRecords.end(true)
-    await mergeSyncRows(entry, open, seenRecords.isDeletedOnServer)
+    await mergeSyncRows(entry, postponed, seenRecords.isDeletedOnServer)
     expect(await readRows('familyFile')).toMatchObject(expected.map((itemId) => ({ itemId })))
   },
 )

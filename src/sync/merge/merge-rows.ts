@@ -106,9 +106,9 @@ const getSentVersions = (attempts: readonly UploadAttempt[], row?: LocalRow) =>
 
 interface MergedBatch {
   decisions: MergeDecision[]
-  /** Records that share a row with an earlier one. They are merged in the next batch, with the result of that one. */
+  /** Records that share a row with an earlier one of this batch. They are merged in the next one. */
   waiting: ServerRow[]
-  open: ServerRow[]
+  postponed: ServerRow[]
   linked: number
 }
 
@@ -126,10 +126,10 @@ async function mergeBatch(
   const corrections: Correction[] = []
   const usedKeys = new Set<unknown>()
   for (const record of records) {
-    const { row, isOpen } = find(record)
+    const { row, isPostponed } = find(record)
     const keys = [row?.id ?? record, ...getLookupKeys(entry, record).map(({ key }) => key)]
     if (keys.some((key) => usedKeys.has(key))) waitingRecords.push(record)
-    else if (isOpen) postponedRecords.push(record)
+    else if (isPostponed) postponedRecords.push(record)
     else {
       const decision = decideMerge(entry, record, row, getSentVersions(attempts, row))
       corrections.push(...getCorrections(entry, decision, row))
@@ -139,7 +139,7 @@ async function mergeBatch(
   }
   await saveDecisions(tx, entry, decisions)
   await applyCorrections(tx, entry, corrections)
-  return { decisions, waiting: waitingRecords, open: postponedRecords, linked }
+  return { decisions, waiting: waitingRecords, postponed: postponedRecords, linked }
 }
 
 async function mergeAll(
@@ -157,20 +157,20 @@ async function mergeAll(
     const mergedBatch = await mergeBatch(tx, entry, remainingRecords.splice(0, BATCH_SIZE), isDeletedOnServer)
     remainingRecords.unshift(...mergedBatch.waiting)
     decisions.push(...mergedBatch.decisions)
-    postponedRecords.push(...mergedBatch.open)
+    postponedRecords.push(...mergedBatch.postponed)
     linkedCount += mergedBatch.linked
   }
-  return { decisions, open: postponedRecords, businessKeyLinked: linkedCount }
+  return { decisions, postponed: postponedRecords, businessKeyLinked: linkedCount }
 }
 
-/** Merges all records or none. `open` returns those that can only be merged after the last page. */
+/** Merges all records or none. `postponed` returns those that can only be merged after the last page. */
 export async function mergeSyncRows(
   entry: SyncedTable,
   records: readonly ServerRow[],
   isDeletedOnServer: IsDeletedOnServer = () => false,
 ): Promise<MergeResult> {
   await backfillSyncItemId(entry)
-  const { decisions, open, businessKeyLinked } = await runInTransaction((tx) =>
+  const { decisions, postponed, businessKeyLinked } = await runInTransaction((tx) =>
     mergeAll(tx, entry, records, isDeletedOnServer),
   )
   const writtenRows = getWrittenRows(decisions)
@@ -184,7 +184,7 @@ export async function mergeSyncRows(
     unchanged: countOutcome('unchanged'),
     businessKeyLinked,
     memberShrinkConflicts: decisions.flatMap((one) => ('conflict' in one && one.conflict) || []),
-    open,
+    postponed,
   }
 }
 
@@ -220,7 +220,7 @@ export const mergeRequestedRecords = (
     const storedRows = await readRows(tx, entry, records, `id ${IN_LIST}`, [ids])
     const decisions = records.map((record, i): MergeDecision => {
       const row = storedRows.find(({ id }) => id === ids[i])
-      // The row was deleted during the request.
+      // Skips a row that was deleted during the request.
       if (!row && ids[i]) return { outcome: 'unchanged' }
       // Some servers leave out the identifier when a single resident's records are requested.
       const lacksServerId = isBlank(record.itemId) && !isBlank(row?.itemId)

@@ -26,7 +26,6 @@ const RETURNED_CONDITION = `CAST(itemId AS TEXT) ${IN_LIST}`
 const buildNotReturnedCondition = (condition: string) =>
   `itemId != '' AND NOT ${RETURNED_CONDITION} AND ${condition} AND ${notDeletedCondition()}`
 
-/** Returns the number of missing rows per grid. */
 export async function countMissingByGrid(
   { table }: SyncedTable,
   ids: ReadonlySet<string>,

@@ -23,8 +23,8 @@ const getServerGrid = ({ divisionId, serverData }: GridColumns) =>
 export const SERVER_GRID_SQL = `CAST(coalesce(nullif(iif(json_valid(serverData), serverData ->> '$.divisionId', ''), ''), divisionId, '') AS TEXT)`
 
 /**
- * By grid: the account that received it last on this device, and the day of that account's last download. `isOver` is
- * set if that download left out the grid. `all` lists every account that has ever received it.
+ * The account that received each grid last on this device, and the day of its last download. `isOver` is set if that
+ * download left out the grid. `all` lists every account that has ever received it.
  */
 type GridOwners = Record<string, { account: string; isOver?: boolean; day?: string; all?: string[] }>
 
@@ -117,11 +117,11 @@ export function trackSeenRecords(entry: SyncedTable) {
       Number.isFinite(oldestDay) ? `${condition} AND ${dayColumn} >= ${oldestDay}` : condition,
     /** Whether a sent record is from before that period. */
     isEarlier: (sent: StoredRecord): boolean => (parseTime(sent[dayColumn], 'utc') ?? oldestDay) < oldestDay,
-    /** Whether an earlier record with the same identifier is about another resident. This record would overwrite it. */
+    /** Whether the identifier already belongs to another resident's record, which this one would overwrite. */
     isMixedUp: (record: ServerRow): boolean =>
       isAboutOtherResidents(residents.get(getKey(record)) ?? {}, record),
     /**
-     * To be called after the last page. Only a download from the first page on can show what is missing on the server.
+     * Must be called after the last page. Only a download from the first page on can show what is missing on the server.
      * Grids with more missing than returned records are ignored: they belong to a colleague, and a resident who has
      * moved has brought some visits along.
      */

@@ -12,7 +12,7 @@ import type { LocalRow, LocalRowWithStatus, MemberShrinkConflict, ServerRow, Syn
 
 export type MergeDecision =
   | { outcome: 'inserted' | 'updated'; row: LocalRow }
-  /** Has the new digest if the row has lost its own. */
+  /** `row` only adds the digest, if the row has lost it. */
   | { outcome: 'unchanged'; row?: LocalRow }
   | KeptDecision
 
@@ -25,7 +25,7 @@ interface KeptDecision {
 
 type Columns = Readonly<Record<string, unknown>>
 
-/** `data` and `serverData` are compared as records. The two times may be those of the download. */
+/** `data` and `serverData` are compared as records. `lastTime` and `createDate` may be the time of the download. */
 const IGNORED_COLUMNS = ['data', 'serverData', 'digest', 'lastTime', 'createDate']
 
 const hasSameColumns = (row: Columns, columns: Columns) =>
@@ -108,7 +108,10 @@ function mergeUnsentRow(
 }
 
 /** Returns a conflict if the server has lost members of an uploaded household. */
-function findConflict(localRow: LocalRowWithStatus, serverRow: ServerRow): MemberShrinkConflict | undefined {
+function findMemberConflict(
+  localRow: LocalRowWithStatus,
+  serverRow: ServerRow,
+): MemberShrinkConflict | undefined {
   if (localRow.uploadStatus !== '已上传' && !localRow.isTurnedBack) return undefined
   const data = localRow.serverData ?? localRow.data
   if (isAboutOtherResidents({ ...localRow, data }, serverRow)) return undefined
@@ -136,7 +139,7 @@ export function decideMerge(
       ? { outcome: 'kept', row: createChangedRow(entry, localRow, UPLOADED_STATE) }
       : { outcome: 'unchanged', row: { id: localRow.id, digest: record.digest } }
   }
-  const conflict = entry.headKey && findConflict(localRow, record)
+  const conflict = entry.headKey && findMemberConflict(localRow, record)
   if (conflict)
     return {
       outcome: 'kept',

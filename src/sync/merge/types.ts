@@ -42,5 +42,5 @@ export interface MergeResult {
   businessKeyLinked: number
   memberShrinkConflicts: MemberShrinkConflict[]
   /** Records to merge again after the last page, because only then it is clear which rows belong to them. */
-  open: ServerRow[]
+  postponed: ServerRow[]
 }

@@ -32,7 +32,7 @@ export async function saveParameters(list: unknown, server: Server): Promise<boo
     hospital: values.BASE_HOS_NAME,
     hosNameCode: values.BASE_HOS_CODE,
   })
-  // An object, or a list of keys and values.
+  // `appOptionConfig` can be an object, or a list of keys and values.
   const optionConfig = safeParse<unknown>(values.appOptionConfig, null)
   app.toSetOptions({
     ...toSettingsRecord(safeParse(values.appSetting)),
