@@ -157,7 +157,7 @@ it('requests a page three times, and the next download resumes there', async () 
   expect(syncProgress.records).toMatchObject([{ state: 'done', note: expect.stringContaining('再同步一次') }])
   expect(await visits()).toEqual(allVisits)
 
-  // It doesn't resume with another server, on another day, or if the clock was set back.
+  // The download starts over with another server, on another day, or if the clock was set back.
   for (const [changes, days] of [
     [{ tongbType: 1 }, 0],
     [{}, 1],

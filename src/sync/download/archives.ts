@@ -99,7 +99,7 @@ function fillColumn(table: BusinessTableName, column: ArchiveColumn): Promise<nu
     COLUMN_RULES[column] === 'wins'
       ? `(${missingCondition} OR visit.uploadStatus = '已上传')`
       : missingCondition
-  // For rows that have all values, the query reads only an index.
+  // Reads only an index for rows that have all values.
   return runQueuedSqliteWriteStatement(
     `UPDATE ${table} SET ${column} = known.value,
        data = iif(json_valid(data) AND ifnull(data ->> '$.${column}', '') = '',

@@ -76,7 +76,7 @@ async function createRowFinder(
     )
     const bestRow = bestMatches?.at(-1)
     if (bestRow) return { row: bestRow }
-    // These rows match by another key, such as the head of a household. One belongs to the record if it has no server
+    // Similar rows match by another key, such as the head of a household. One belongs to the record if it has no server
     // identifier, or if the server has deleted that record.
     const similarRows = otherMatches.flat()
     const row = similarRows.findLast((one) => isBlank(one.itemId) || isDeletedOnServer(one))

@@ -35,7 +35,7 @@ const LIST_SAVERS: Record<string, SaveList> = {
   regionList(list) {
     receivedRegions = list as Region[]
   },
-  /** Only these items of a check-up are carried over into the next one. */
+  /** Saves only the items that are carried over into the next check-up. */
   checklstEntrySetList(list) {
     const carriedOverItems = list.filter(({ entryFrom }) => String(entryFrom) === '1')
     setCachedConfig(
