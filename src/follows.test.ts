@@ -116,7 +116,7 @@ it('has the classes of the diseases that are ticked, whatever was ticked before'
     { code: '0203', name: '糖尿病', popClass: '06' },
     { code: '0206', name: '慢性阻塞性肺疾病', popClass: '15' },
   ]
-  const table = createArchiveForm(diseases, { chosen() {}, leftIdNumber() {} })
+  const table = createArchiveForm(diseases, { onResidentSelected() {}, onIdNumberEntered() {} })
   // Each order of six taps.
   for (let order = 0; order < 3 ** 6; order++) {
     const { form, choose } = open(table, {})

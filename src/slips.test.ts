@@ -88,7 +88,11 @@ function leftBy(form: Form, record: FormRecord, field: Field, key: string, slip:
 it.each<[name: string, table: () => FormDefinition]>([
   [
     'archive',
-    () => createArchiveForm([{ code: '0202', name: '高血压' }], { chosen() {}, leftIdNumber() {} }),
+    () =>
+      createArchiveForm([{ code: '0202', name: '高血压' }], {
+        onResidentSelected() {},
+        onIdNumberEntered() {},
+      }),
   ],
   ['check-up', () => checkupForm],
   ['hypertension', () => hypertensionForm],

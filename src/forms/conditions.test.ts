@@ -29,7 +29,7 @@ function answersFor(form: Form, condition: FormCondition, holds: boolean): FormR
 }
 
 it.each<[string, FormDefinition]>([
-  ['archive', createArchiveForm([], { chosen() {}, leftIdNumber() {} })],
+  ['archive', createArchiveForm([], { onResidentSelected() {}, onIdNumberEntered() {} })],
   ['hypertension visit', hypertensionForm],
   ['diabetes visit', diabetesForm],
   ['COPD visit', copdForm],

@@ -1,4 +1,4 @@
-/** An address is a region and a door number. The record keeps the whole text, and its parts beside it. */
+/** Keeps the parts of an address in step: its whole text, its region and its door number. */
 import { toText } from '@/common/values'
 import { isSettingOn } from '@/config/settings'
 import type { Village } from '@/config/types'
@@ -8,7 +8,7 @@ import { combineHandlers, withUndo } from '@/forms/way-back'
 import type { StoredRecord } from '@/records/stored'
 import type { ChosenRegion } from '@/widgets/region-cascade'
 
-export const ADDRESSES = {
+export const ADDRESS_FIELDS = {
   permanent: {
     label: '户籍地址',
     text: 'permanentAdd',
@@ -28,67 +28,68 @@ export const ADDRESSES = {
     village: 'currentVillageCode',
   },
 } as const
-const { permanent, current } = ADDRESSES
+const { permanent: permanentKeys, current: currentKeys } = ADDRESS_FIELDS
 
-export type AddressName = keyof typeof ADDRESSES
+export type AddressName = keyof typeof ADDRESS_FIELDS
 
-/** The province that all doctors work in isn't written. */
-const OWN_PROVINCE = 'Velmora'
+/** Addresses in this province start with the district. */
+const HOME_PROVINCE = 'Velmora'
 
-/** What of a stored address stands before its door number. */
+/** Returns the part of each address before its door number. */
 export const getAddressRegions = (record: FormRecord): FormRecord =>
   Object.fromEntries(
-    Object.values(ADDRESSES).map(({ text: whole, door, region }) => {
-      const [address, number] = [toText(record[whole]), toText(record[door])]
+    Object.values(ADDRESS_FIELDS).map(({ text, door, region }) => {
+      const [address, number] = [toText(record[text]), toText(record[door])]
       return [region, number && address.endsWith(number) ? address.slice(0, -number.length) : address]
     }),
   )
 
-/** The codes from the province down, for an address of which only the village is known. */
+/** Finds the region codes, from province to village, of addresses that only have the village's code. */
 export async function findRegionCodes(record: FormRecord): Promise<FormRecord> {
-  const found: FormRecord = {}
-  for (const { codes, village } of Object.values(ADDRESSES)) {
+  const regionCodes: FormRecord = {}
+  for (const { codes, village } of Object.values(ADDRESS_FIELDS)) {
     if (!record[village] || (Array.isArray(record[codes]) && record[codes].length)) continue
     const path = await getRegionPath(toText(record[village]))
-    if (path.length) found[codes] = path
+    if (path.length) regionCodes[codes] = path
   }
-  return found
+  return regionCodes
 }
 
-const LEVELS = ['province', 'city', 'district', 'town', 'village']
+const REGION_LEVELS = ['province', 'city', 'district', 'town', 'village']
 
 /**
- * Where the resident is registered, level by level, for servers that know regions by their own codes. An archive of
- * which nobody has chosen the region here keeps what it says.
+ * Returns the code and the name of each level of the permanent address, for servers with their own region codes. The
+ * stored levels are returned until the doctor selects a region.
  */
 export function getRegionLevels(archive: StoredRecord): StoredRecord {
-  const { codes, names, village } = ADDRESSES.permanent
-  const levels = (key: string, suffix: 'Code' | 'Name') => {
-    const chosen = Array.isArray(archive[key]) && archive[key].length ? archive[key] : undefined
-    return LEVELS.map((level, i) => {
+  const { codes, names, village } = ADDRESS_FIELDS.permanent
+  const getLevels = (key: string, suffix: 'Code' | 'Name') => {
+    const selectedPath = Array.isArray(archive[key]) && archive[key].length ? archive[key] : undefined
+    return REGION_LEVELS.map((level, i) => {
       const name = `${level}${suffix}`
-      return [name, toText(chosen ? chosen[i] : archive[name])]
+      return [name, toText(selectedPath ? selectedPath[i] : archive[name])]
     })
   }
-  const fields: StoredRecord = Object.fromEntries([...levels(codes, 'Code'), ...levels(names, 'Name')])
+  const fields: StoredRecord = Object.fromEntries([...getLevels(codes, 'Code'), ...getLevels(names, 'Name')])
   return { ...fields, villageCode: archive[village] || fields.villageCode }
 }
 
 /**
- * The number of the house once the resident lives in this region. The registered number comes along with the registered
- * region, and stays behind with it; one that was typed before there was a region stays.
+ * Returns the door number for a new region of the current address. The number of the permanent address is added in the
+ * same region, and removed in another one.
  */
-function numberIn(record: FormRecord, region: unknown): string {
-  const [number, registered] = [toText(record[current.door]), toText(record[permanent.door])]
-  if (region && region === record[permanent.region]) return number || registered
-  const hasMoved = record[current.region] && record[current.region] !== region
-  return hasMoved && number === registered ? '' : number
+function getNewDoorNumber(record: FormRecord, region: unknown): string {
+  const [doorNumber, permanentNumber] = [toText(record[currentKeys.door]), toText(record[permanentKeys.door])]
+  if (region && region === record[permanentKeys.region]) return doorNumber || permanentNumber
+  const hasMoved = record[currentKeys.region] && record[currentKeys.region] !== region
+  return hasMoved && doorNumber === permanentNumber ? '' : doorNumber
 }
 
-function moveTo(form: Form, name: AddressName, region: string): void {
-  const keys = ADDRESSES[name]
-  const number = name === 'current' ? numberIn(form.record, region) : toText(form.record[keys.door])
-  form.fill({ [keys.region]: region, [keys.door]: number, [keys.text]: region + number })
+function setRegion(form: Form, name: AddressName, region: string): void {
+  const keys = ADDRESS_FIELDS[name]
+  const doorNumber =
+    name === 'current' ? getNewDoorNumber(form.record, region) : toText(form.record[keys.door])
+  form.fill({ [keys.region]: region, [keys.door]: doorNumber, [keys.text]: region + doorNumber })
 }
 
 export function chooseRegion(
@@ -96,115 +97,133 @@ export function chooseRegion(
   name: AddressName,
   { codes, names, fullAddress }: ChosenRegion,
 ): void {
-  // Without the regions on the device there is nothing to choose, and the address stays.
+  // The text is empty if the regions weren't downloaded.
   if (!fullAddress) return
-  const keys = ADDRESSES[name]
-  const isOwn = names[0]?.includes(OWN_PROVINCE) && names.length > 2
-  moveTo(form, name, isOwn ? names.slice(2).join('') : fullAddress)
+  const keys = ADDRESS_FIELDS[name]
+  const isInHomeProvince = names[0]?.includes(HOME_PROVINCE) && names.length > 2
+  setRegion(form, name, isInHomeProvince ? names.slice(2).join('') : fullAddress)
   form.fill({ [keys.village]: codes.findLast(Boolean) ?? '', [keys.codes]: codes, [keys.names]: names })
 }
 
-/** Who types the permanent address mostly lives there. */
-const liveThere = withUndo(
-  [current.text, current.door, current.region],
-  [permanent.text, permanent.door],
+/** Fills in an empty current address, because most residents live at the permanent one. */
+const copyPermanentAddress = withUndo(
+  [currentKeys.text, currentKeys.door, currentKeys.region],
+  [permanentKeys.text, permanentKeys.door],
   ({ record, fill }) => {
-    if (record[current.text]) return
+    if (record[currentKeys.text]) return
     fill({
-      [current.text]: record[permanent.text],
-      [current.door]: toText(record[current.door] || record[permanent.door]),
-      [current.region]: record[permanent.region],
+      [currentKeys.text]: record[permanentKeys.text],
+      [currentKeys.door]: toText(record[currentKeys.door] || record[permanentKeys.door]),
+      [currentKeys.region]: record[permanentKeys.region],
     })
   },
 )
 
-const VILLAGE_NAMES = ['provinceName', 'cityName', 'districtName', 'townName', 'villageName']
+const LEVEL_NAME_KEYS = ['provinceName', 'cityName', 'districtName', 'townName', 'villageName']
 
 /**
- * Where an archive also has the codes of its region, they change with it. Servers with codes of their own may have told
- * the permanent one level by level, too. Not all list the villages with the codes above, nor is every device given the
- * regions: what is above both villages keeps its code.
+ * Updates the region codes of an address for which the doctor has selected a village. Some servers send villages without
+ * the codes of the levels above. The former codes stay for levels that haven't changed.
  */
-async function renewCodes({ record, fill }: Form, name: AddressName, village: Village): Promise<void> {
-  const { codes, names, village: own } = ADDRESSES[name]
+async function updateRegionCodes({ record, fill }: Form, name: AddressName, village: Village): Promise<void> {
+  const { codes, names, village: villageKey } = ADDRESS_FIELDS[name]
   const hasLevels = name === 'permanent' && !!record.villageCode
-  if (!record[own] && !hasLevels) return
-  const parts = VILLAGE_NAMES.map((part) => toText(village[part]))
-  const before = getRegionLevels(record)
-  const isSameDownTo = (last: number) =>
-    VILLAGE_NAMES.every((part, i) => i > last || before[part] === parts[i])
-  const known = LEVELS.map((level, i) => {
+  if (!record[villageKey] && !hasLevels) return
+  const levelNames = LEVEL_NAME_KEYS.map((part) => toText(village[part]))
+  const formerLevels = getRegionLevels(record)
+  const hasSameNamesDownTo = (last: number) =>
+    LEVEL_NAME_KEYS.every((part, i) => i > last || formerLevels[part] === levelNames[i])
+  const levelCodes = REGION_LEVELS.map((level, i) => {
     const code = `${level}Code`
-    return [code, village[code] || (isSameDownTo(i) ? before[code] : '')]
+    return [code, village[code] || (hasSameNamesDownTo(i) ? formerLevels[code] : '')]
   })
-  const renew = (path: readonly string[]) => {
-    const region = { [own]: village.villageCode, [codes]: path, [names]: parts }
-    fill({ ...region, ...(hasLevels && getRegionLevels({ ...Object.fromEntries(known), ...region })) })
+  const fillCodes = (path: readonly string[]) => {
+    const regionValues = { [villageKey]: village.villageCode, [codes]: path, [names]: levelNames }
+    fill({
+      ...regionValues,
+      ...(hasLevels && getRegionLevels({ ...Object.fromEntries(levelCodes), ...regionValues })),
+    })
   }
-  renew([])
-  const path = await getRegionPath(village.villageCode)
-  if (path.length && record[own] === village.villageCode) renew(path)
+  fillCodes([])
+  const regionPath = await getRegionPath(village.villageCode)
+  if (regionPath.length && record[villageKey] === village.villageCode) fillCodes(regionPath)
 }
 
 export function chooseVillage(form: Form, name: AddressName, village: Village): void {
-  const before = { ...form.record }
-  void renewCodes(form, name, village)
-  moveTo(form, name, VILLAGE_NAMES.map((part) => toText(village[part])).join(''))
-  // Who has typed the beginning of the permanent address, and then finds it among the villages, has corrected it.
-  if (name === 'permanent' && form.undoEntries.has(liveThere)) liveThere(form, undefined, before)
+  const formerRecord = { ...form.record }
+  void updateRegionCodes(form, name, village)
+  setRegion(form, name, LEVEL_NAME_KEYS.map((part) => toText(village[part])).join(''))
+  // The doctor had typed the beginning of the village's name, and it was copied to the current address.
+  if (name === 'permanent' && form.undoEntries.has(copyPermanentAddress))
+    copyPermanentAddress(form, undefined, formerRecord)
 }
 
-const renewRegions: FieldHandler = ({ record, fill }) => fill(getAddressRegions(record))
+const updateRegions: FieldHandler = ({ record, fill }) => fill(getAddressRegions(record))
 
-export const onPermanentAddressBlur = combineHandlers([renewRegions, liveThere])
+export const onPermanentAddressBlur = combineHandlers([updateRegions, copyPermanentAddress])
 
-/** The number with which the address had ended goes with it, and so does the registered one. */
-const dropNumber = withUndo([current.door], [current.text], ({ record, fill }, _value, before = record) => {
-  const number = toText(record[current.door])
-  // "201" doesn't end with 1.
-  const hasNumber = (address: unknown) =>
-    toText(address).endsWith(number) && !/\d$/.test(toText(address).slice(0, -number.length))
-  const now = record[current.text]
-  const isOfAddress = hasNumber(before[current.text]) || number === record[permanent.door]
-  // Who only takes the number out of the text lives where they lived.
-  if (number && isOfAddress && !hasNumber(now) && now !== before[current.region]) fill({ [current.door]: '' })
-})
+/**
+ * Clears the door number when the doctor types a new address. It stays if neither the former nor the permanent address
+ * had it.
+ */
+const removeFormerDoorNumber = withUndo(
+  [currentKeys.door],
+  [currentKeys.text],
+  ({ record, fill }, _value, before = record) => {
+    const doorNumber = toText(record[currentKeys.door])
+    // An address with the number "201" doesn't have the number "1".
+    const endsWithNumber = (address: unknown) =>
+      toText(address).endsWith(doorNumber) && !/\d$/.test(toText(address).slice(0, -doorNumber.length))
+    const newAddress = record[currentKeys.text]
+    const isFormerNumber =
+      endsWithNumber(before[currentKeys.text]) || doorNumber === record[permanentKeys.door]
+    // If only the number was deleted from the text, the resident hasn't moved.
+    if (
+      doorNumber &&
+      isFormerNumber &&
+      !endsWithNumber(newAddress) &&
+      newAddress !== before[currentKeys.region]
+    )
+      fill({ [currentKeys.door]: '' })
+  },
+)
 
-export const onCurrentAddressBlur = combineHandlers([dropNumber, renewRegions])
+export const onCurrentAddressBlur = combineHandlers([removeFormerDoorNumber, updateRegions])
 
-/** The address ends with its number. Who only looks at that changes nothing. */
+/** Creates the handler that updates an address when its door number is typed. */
 export const createDoorInputHandler = (name: AddressName): FieldHandler => {
-  const { text: whole, door, region } = ADDRESSES[name]
-  const join: FieldHandler = ({ record, fill }) => {
-    if (record[region]) fill({ [whole]: toText(record[region]) + toText(record[door]) })
+  const { text, door, region } = ADDRESS_FIELDS[name]
+  const appendNumber: FieldHandler = ({ record, fill }) => {
+    if (record[region]) fill({ [text]: toText(record[region]) + toText(record[door]) })
   }
-  const joinAgain = withUndo([whole], [door], join)
+  const appendNumberWithUndo = withUndo([text], [door], appendNumber)
   return (form, value, before) => {
-    // An address that lacked its number has nothing to come back to.
-    const hadNumber = toText(form.record[whole]).includes(toText(before?.[door]))
-    return (hadNumber ? joinAgain : join)(form, value, before)
+    // If the text lacked the former number, an undo would restore an incomplete address.
+    const hadNumber = toText(form.record[text]).includes(toText(before?.[door]))
+    return (hadNumber ? appendNumberWithUndo : appendNumber)(form, value, before)
   }
 }
 
-/** Who lives where they are registered has the same number there. */
-const copyDoor = withUndo([current.text, current.door], [permanent.door], (form) => {
+/** Fills in an empty door number of the current address if both addresses are in the same region. */
+const copyPermanentNumber = withUndo([currentKeys.text, currentKeys.door], [permanentKeys.door], (form) => {
   const { record } = form
-  const region = toText(record[current.region])
-  if (region && region === record[permanent.region] && !record[current.door]) moveTo(form, 'current', region)
+  const region = toText(record[currentKeys.region])
+  if (region && region === record[permanentKeys.region] && !record[currentKeys.door])
+    setRegion(form, 'current', region)
 })
 
-export const onRegisteredDoorBlur: FieldHandler = (form, value, before) => {
-  // Without a typed address it isn't known yet where they live.
-  if (form.undoEntries.has(liveThere)) liveThere(form, value, before)
-  copyDoor(form, value, before)
+export const onPermanentDoorBlur: FieldHandler = (form, value, before) => {
+  // Updates the current address if it is a copy of the permanent one.
+  if (form.undoEntries.has(copyPermanentAddress)) copyPermanentAddress(form, value, before)
+  copyPermanentNumber(form, value, before)
 }
 
-/** The resident lives where they are registered. */
+/** Copies the permanent address to the current one. */
 export function copyAddress({ record, fill, settings }: Form): void {
-  const hasCodes = isSettingOn(settings().usePlatformRegion) || record[current.village]
-  const chosen = hasCodes ? (['codes', 'names', 'village'] as const) : []
-  for (const part of ['text', 'door', 'region', ...chosen] as const) {
-    const value = record[permanent[part]]
-    fill({ [current[part]]: Array.isArray(value) ? [...value] : (value ?? '') })
+  const hasRegionCodes = isSettingOn(settings().usePlatformRegion) || record[currentKeys.village]
+  const regionParts = hasRegionCodes ? (['codes', 'names', 'village'] as const) : []
+  for (const part of ['text', 'door', 'region', ...regionParts] as const) {
+    const value = record[permanentKeys[part]]
+    fill({ [currentKeys[part]]: Array.isArray(value) ? [...value] : (value ?? '') })
   }
 }

@@ -1,4 +1,4 @@
-/** What a first visit is until somebody has made it, and what takes its place. */
+/** Tests due visits: how they are created, excluded from lists and uploads, and replaced by real visits. */
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
 import { today } from '@/common/dates'
@@ -23,7 +23,7 @@ import { parseResidentParts, saveResidentPart } from './pull/resident-parts'
 import { updateRecordsAfterSave } from './save'
 
 const WANG = { residentName: '王秀英', certNumId: '33010619610914002X', divisionId: 'G1' }
-const made = { ...WANG, certNumId: WANG.certNumId.toLowerCase(), followupDate: '2026-05-01' }
+const visitValues = { ...WANG, certNumId: WANG.certNumId.toLowerCase(), followupDate: '2026-05-01' }
 
 beforeEach(async () => {
   installTestPlatform()
@@ -32,16 +32,16 @@ beforeEach(async () => {
   await updateRecordsAfterSave(WANG, ['hypertension', 'diabetes'])
 })
 
-const listed = async (quarterComplete: string) => {
+const readListedVisits = async (quarterComplete: string) => {
   const filters = { ...defaultVisitFilters, quarterComplete, append: '2' }
   return (await readVisits(recordKinds.hypertension, filters, { number: 1, size: 20 })).rows
 }
 
-it('is due and not made, so that nobody counts or sends it', async () => {
+it('creates a due visit that isn’t counted, uploaded or listed as completed', async () => {
   const [row] = await findModel<{ id: number }>('followUp', 'type = 1')
   expect(row).toMatchObject({ followupDate: null, nextFlupDate: Date.parse(today()) })
-  expect(await listed('2')).toMatchObject([{ id: row!.id, uploadStatus: '待随访' }])
-  expect(await listed('1')).toEqual([])
+  expect(await readListedVisits('2')).toMatchObject([{ id: row!.id, uploadStatus: '待随访' }])
+  expect(await readListedVisits('1')).toEqual([])
   expect(await readMemberVisits([WANG.certNumId])).toEqual(new Map())
 
   expect(await findWaitingRows()).toMatchObject({ hypertension: [], diabetes: [] })
@@ -51,16 +51,16 @@ it('is due and not made, so that nobody counts or sends it', async () => {
   ])
 })
 
-it('is no other visit, though that may have lost its day', async () => {
+it('keeps a due visit apart from a visit that lost its date', async () => {
   await editModel('followUp', 'type = 1', { data: '{"systolicPress":"150"}' })
   expect(await countRows('followUp', buildUnsentCondition(businessTables.followUp))).toBe(1)
-  await mergeSyncRows(businessTables.followUp, [toFollowUp('hypertension')({ id: '7', ...made })])
+  await mergeSyncRows(businessTables.followUp, [toFollowUp('hypertension')({ id: '7', ...visitValues })])
   expect(await findModel('followUp', 'type = 1')).toHaveLength(2)
 })
 
 it.each([
-  ['goes with a disease that the archive has lost again', true],
-  ['stays when somebody has made it', false],
+  ['deletes the due visit when the disease is removed from the archive', true],
+  ['keeps the first visit if the doctor has already made it', false],
 ])('%s', async (_, isDue) => {
   if (!isDue) await editModel('followUp', { followupDate: 1 })
   const { done } = await updateRecordsAfterSave(WANG, [], WANG, ['hypertension'])
@@ -74,9 +74,9 @@ it.each([
     () => {
       const history = [{ historyName: '0202', value: ['有'] }]
       const checkup = {
-        ...made,
+        ...visitValues,
         systolicPress: '150',
-        basicInfoVO: { ...made, basicInfoHistoryList: history },
+        basicInfoVO: { ...visitValues, basicInfoHistoryList: history },
       }
       return generateFromCheckups([checkup], '', () => {})
     },
@@ -85,23 +85,25 @@ it.each([
     'pulled from the server',
     () =>
       saveResidentPart(
-        parseResidentParts([{ code: 200, body: { type: 2, hyptensFollowUpVO: { id: '7', ...made } } }])[0]!,
+        parseResidentParts([
+          { code: 200, body: { type: 2, hyptensFollowUpVO: { id: '7', ...visitValues } } },
+        ])[0]!,
       ),
   ],
   [
     'downloaded',
-    () => mergeSyncRows(businessTables.followUp, [toFollowUp('hypertension')({ id: '7', ...made })]),
+    () => mergeSyncRows(businessTables.followUp, [toFollowUp('hypertension')({ id: '7', ...visitValues })]),
   ],
   [
-    'downloaded, although a former version had sent it without an answer',
+    'downloaded after an earlier version had uploaded the due visit without getting a reply',
     async () => {
       const [row] = await findModel<{ id: number }>('followUp', 'type = 1')
-      await saveUploadAttempts('followUp', [{ id: row!.id, sent: made, fields: [] }])
-      await mergeSyncRows(businessTables.followUp, [toFollowUp('hypertension')({ id: '7', ...made })])
+      await saveUploadAttempts('followUp', [{ id: row!.id, sent: visitValues, fields: [] }])
+      await mergeSyncRows(businessTables.followUp, [toFollowUp('hypertension')({ id: '7', ...visitValues })])
     },
   ],
-])('gives way to a visit that is %s', async (_, receive) => {
-  await receive()
+])('replaces a due visit with one that is %s', async (_, createVisit) => {
+  await createVisit()
   const [visit, ...others] = await findModel<{ data: string; followupDate: number }>('followUp', 'type = 1')
   expect(others).toEqual([])
   expect(visit!.followupDate).toBeGreaterThan(0)

@@ -1,4 +1,4 @@
-/** A disease that was just written into an archive makes a first follow-up due, until a doctor makes one. */
+/** Creates a due visit when a disease is entered in an archive, and deletes it when the disease is removed. */
 import { dayToTime, today } from '@/common/dates'
 import { generateLocalRowId } from '@/common/row-id'
 import { toText } from '@/common/values'
@@ -12,34 +12,34 @@ import { blankHypertensionVisit, hypertensionCompletenessKeys } from '@/records/
 import { recordKinds } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
 import { toVisitColumns } from '@/visits/stored-visits'
-import type { FirstVisit } from './form'
+import type { FirstVisitKind } from './form'
 
-interface Blank {
+interface VisitTemplate {
   blank: StoredRecord
   completeness: readonly string[]
 }
 
-const blanks: Record<FirstVisit, Blank> = {
+const visitTemplates: Record<FirstVisitKind, VisitTemplate> = {
   hypertension: { blank: blankHypertensionVisit, completeness: hypertensionCompletenessKeys },
   diabetes: { blank: blankDiabetesVisit, completeness: diabetesCompletenessKeys },
   copd: { blank: blankCopdVisit, completeness: copdCompletenessKeys },
 }
 
-/** The name, the ID number and the date, with which the doctor begins. */
-const FILLED = 3
+/** The name, the ID number and the date are already there when the doctor opens the visit. */
+const FILLED_FIELD_COUNT = 3
 
-/** False when the resident has a visit of this kind already. */
-export function createFirstVisit(visit: FirstVisit, archive: StoredRecord): Promise<boolean> {
-  const { table, type } = recordKinds[visit]
-  const { blank, completeness } = blanks[visit]
+/** Returns false if the resident already has a visit of this kind. */
+export function createFirstVisit(visitKind: FirstVisitKind, archive: StoredRecord): Promise<boolean> {
+  const { table, type } = recordKinds[visitKind]
+  const { blank, completeness } = visitTemplates[visitKind]
   const certNumId = toText(archive.certNumId)
   return runInTransaction(async (tx) => {
-    const known = await tx.sqlModel(
+    const existingVisits = await tx.sqlModel(
       `SELECT id FROM ${table}
        WHERE ${buildResidentCondition()} AND type = ?2 AND ${notDeletedCondition()} LIMIT 1`,
       [certNumId, type],
     )
-    if (known.length) return false
+    if (existingVisits.length) return false
     const record = {
       ...blank,
       certNumId,
@@ -49,13 +49,12 @@ export function createFirstVisit(visit: FirstVisit, archive: StoredRecord): Prom
       specPopClass: archive.specPopClass ?? '',
       divisionId: toText(archive.divisionId),
       firstFollowUp: true,
-      compeleteRate: String(Math.round((FILLED / completeness.length) * 100)),
+      compeleteRate: String(Math.round((FILLED_FIELD_COUNT / completeness.length) * 100)),
     }
     await tx.addModel(table, {
       id: generateLocalRowId(),
       ...toVisitColumns({ table, type }, record),
       followupDate: null,
-      // It is due at once.
       nextFlupDate: dayToTime(today(), 'utc'),
       data: JSON.stringify(record),
     })
@@ -63,6 +62,6 @@ export function createFirstVisit(visit: FirstVisit, archive: StoredRecord): Prom
   })
 }
 
-/** Answers whether one was due that nobody has made. */
-export const cancelFirstVisit = (visit: FirstVisit, archive: StoredRecord): Promise<boolean> =>
-  runInTransaction((tx) => deleteDueVisit(tx, recordKinds[visit].type, toText(archive.certNumId)))
+/** Returns whether there was a due visit. */
+export const cancelFirstVisit = (visitKind: FirstVisitKind, archive: StoredRecord): Promise<boolean> =>
+  runInTransaction((tx) => deleteDueVisit(tx, recordKinds[visitKind].type, toText(archive.certNumId)))

@@ -1,4 +1,4 @@
-/** The health archive of a resident, in the order of the paper form. */
+/** Defines the form of an archive, in the order of the paper form. */
 import { cleanTypedName } from '@/common/text'
 import { getDoctorOptions, getGridOptions } from '@/dictionary/dict-data'
 import { toCodes } from '@/forms/conditions'
@@ -11,71 +11,81 @@ import {
   createDoorInputHandler,
   onCurrentAddressBlur,
   onPermanentAddressBlur,
-  onRegisteredDoorBlur,
+  onPermanentDoorBlur,
 } from './addresses'
-import { EVENTS, getDiseaseKeys, getEventKeys, getRelativeKey, type ListedDisease, RELATIVES } from './record'
+import {
+  getDiseaseKeys,
+  getEventKeys,
+  getRelativeKey,
+  type ListedDisease,
+  MEDICAL_EVENTS,
+  RELATIVES,
+} from './record'
 
-export const ABOUT_PERSON = '个人基本信息'
-export const ABOUT_HEALTH = '个人健康信息'
+export const PERSONAL_TAB = '个人基本信息'
+export const HEALTH_TAB = '个人健康信息'
 
-export type FirstVisit = keyof typeof DISEASES
+export type FirstVisitKind = keyof typeof DISEASES
 
-/** Diseases, as the dictionary names them, that put residents into a class of the population and open a first visit. */
-const FOLLOWED_DISEASES: Readonly<Record<string, FirstVisit | undefined>> = {
+/** Maps diseases, by their names in the dictionary, to the kind of visits that they require. */
+const VISIT_KINDS_BY_DISEASE: Readonly<Record<string, FirstVisitKind | undefined>> = {
   高血压: 'hypertension',
   糖尿病: 'diabetes',
   慢性阻塞性肺疾病: 'copd',
 }
 
-/** For which diseases that are ticked in an archive the resident is visited. */
-export const getFirstVisitsFor = (archive: FormRecord, diseases: readonly ListedDisease[]): FirstVisit[] =>
+/** Returns the kinds of visits that the diseases of an archive require. */
+export const getVisitKindsFor = (archive: FormRecord, diseases: readonly ListedDisease[]): FirstVisitKind[] =>
   diseases.flatMap(
-    ({ code, name }) => (archive[getDiseaseKeys(code).tick] === true && FOLLOWED_DISEASES[name]) || [],
+    ({ code, name }) => (archive[getDiseaseKeys(code).tick] === true && VISIT_KINDS_BY_DISEASE[name]) || [],
   )
 
-/** Those that were ticked or dated since. Who unticks one by mistake and ticks it again has found nothing. */
+/** Returns the diseases that the former archive lacks or has with another date. The new one may lack them, too. */
 export const findNewDiseases = (
-  before: FormRecord,
+  formerArchive: FormRecord,
   archive: FormRecord,
   diseases: readonly ListedDisease[],
 ): ListedDisease[] =>
   diseases.filter(({ code }) => {
     const { tick, date } = getDiseaseKeys(code)
-    return before[tick] !== true || (archive[date] && !isSameValue(archive[date], before[date]))
+    return formerArchive[tick] !== true || (archive[date] && !isSameValue(archive[date], formerArchive[date]))
   })
 
-export const healthyCondition: FormCondition = { key: 'preIllness', chosen: '无', of: 'sfJwsList' }
+export const noDiseaseCondition: FormCondition = { key: 'preIllness', chosen: '无', of: 'sfJwsList' }
 
-/** The classes follow the diseases; the doctor may also set them directly. */
-const followDisease = ({ code, name }: ListedDisease): FieldHandler | undefined => {
-  const visit = FOLLOWED_DISEASES[name]
-  if (!visit) return undefined
-  const { popClass } = DISEASES[visit]
-  const classify = withUndo(['specPopClass'], [getDiseaseKeys(code).tick], (form, value) => {
-    const classes = toCodes(form.record.specPopClass)
-    if (!value) form.fill({ specPopClass: classes.filter((other) => other !== popClass).join(',') })
-    else if (!classes.includes(popClass)) form.fill({ specPopClass: [...classes, popClass].join(',') })
+/**
+ * Adds or removes the population class and the first visit of a disease. The doctor can also change the classes
+ * directly.
+ */
+const createDiseaseHandler = ({ code, name }: ListedDisease): FieldHandler | undefined => {
+  const visitKind = VISIT_KINDS_BY_DISEASE[name]
+  if (!visitKind) return undefined
+  const { popClass } = DISEASES[visitKind]
+  const updateClasses = withUndo(['specPopClass'], [getDiseaseKeys(code).tick], (form, value) => {
+    const popClasses = toCodes(form.record.specPopClass)
+    if (!value) form.fill({ specPopClass: popClasses.filter((other) => other !== popClass).join(',') })
+    else if (!popClasses.includes(popClass)) form.fill({ specPopClass: [...popClasses, popClass].join(',') })
   })
-  const begin: FieldHandler = ({ state }, value) => {
-    const others = (state.begins ?? []).filter((other) => other !== visit)
-    state.begins = value ? [...others, visit] : others
+  const planFirstVisit: FieldHandler = ({ state }, value) => {
+    const otherKinds = (state.begins ?? []).filter((other) => other !== visitKind)
+    state.begins = value ? [...otherKinds, visitKind] : otherKinds
   }
-  return combineHandlers([classify, begin])
+  return combineHandlers([updateClasses, planFirstVisit])
 }
 
-const answerDiseases = (diseases: readonly ListedDisease[]): FieldHandler => {
-  const none = Object.fromEntries(
+const createDiseaseResetHandler = (diseases: readonly ListedDisease[]): FieldHandler => {
+  const clearedFields = Object.fromEntries(
     diseases.flatMap(({ code }) => {
       const { tick, date } = getDiseaseKeys(code)
       return Object.entries({ [tick]: false, [date]: '' })
     }),
   )
-  return withUndo(Object.keys(none), ['preIllness'], (form) => {
-    if (form.holds(healthyCondition)) form.fill(none)
+  return withUndo(Object.keys(clearedFields), ['preIllness'], (form) => {
+    if (form.holds(noDiseaseCondition)) form.fill(clearedFields)
   })
 }
 
-const diseaseField = (disease: ListedDisease): Field => {
+const createDiseaseField = (disease: ListedDisease): Field => {
   const { tick, date, name } = getDiseaseKeys(disease.code)
   return {
     kind: 'event',
@@ -83,12 +93,12 @@ const diseaseField = (disease: ListedDisease): Field => {
     tick,
     date,
     ...(disease.name === '其他' && { name, placeholder: '疾病名称' }),
-    enable: { not: healthyCondition },
-    on: { change: followDisease(disease) },
+    enable: { not: noDiseaseCondition },
+    on: { change: createDiseaseHandler(disease) },
   }
 }
 
-const eventFields: Field[] = EVENTS.flatMap(({ key, options, code, name }): Field[] => {
+const eventFields: Field[] = MEDICAL_EVENTS.flatMap(({ key, options, code, name }): Field[] => {
   const enable: FormCondition = { not: { key, chosen: '无', of: options } }
   return [
     { kind: 'choice', label: name, key, options, wide: true },
@@ -109,7 +119,7 @@ const relativeFields: Field[] = RELATIVES.flatMap(({ code, name, options, other 
   },
 ])
 
-const LIVING = [
+const LIVING_ENVIRONMENT_KEYS = [
   'kitchExhaustEquip',
   'poultryCorral',
   'fuelType',
@@ -118,16 +128,16 @@ const LIVING = [
   'drnkWaterOther',
   'toilet',
 ]
-const isUnfilled: FormCondition = { key: 'fillOrNot', is: 'n' }
-const isFilled: FormCondition = { not: isUnfilled }
+const isEnvironmentSkipped: FormCondition = { key: 'fillOrNot', is: 'n' }
+const isEnvironmentAnswered: FormCondition = { not: isEnvironmentSkipped }
 
-/** What the page does when the doctor names somebody whom the device knows. */
-export interface WhoseArchive {
-  chosen: (resident: Resident) => unknown
-  leftIdNumber: (text: string) => unknown
+/** Called when the doctor enters a resident. Returning false cancels a save. */
+export interface ResidentCallbacks {
+  onResidentSelected: (resident: Resident) => unknown
+  onIdNumberEntered: (text: string) => unknown
 }
 
-const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
+const createPersonalCards = ({ onResidentSelected, onIdNumberEntered }: ResidentCallbacks): Card[] => [
   {
     title: '联系信息',
     fields: [
@@ -138,8 +148,10 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
         by: 'residentName',
         typedIsNew: true,
         marked: true,
-        settle: (form, found) =>
-          typeof found === 'object' ? chosen(found) : form.fill({ residentName: cleanTypedName(found) }),
+        settle: (form, residentOrName) =>
+          typeof residentOrName === 'object'
+            ? onResidentSelected(residentOrName)
+            : form.fill({ residentName: cleanTypedName(residentOrName) }),
       },
       { kind: 'select', label: '性别', key: 'sex', options: 'sfSexList' },
       { kind: 'choice', label: '户主', key: 'householderRel', options: 'sfHuzhuList' },
@@ -153,7 +165,10 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
         typedIsNew: true,
         placeholder: '请输入身份证号',
         marked: true,
-        settle: (_form, found) => (typeof found === 'object' ? chosen(found) : leftIdNumber(found)),
+        settle: (_form, residentOrNumber) =>
+          typeof residentOrNumber === 'object'
+            ? onResidentSelected(residentOrNumber)
+            : onIdNumberEntered(residentOrNumber),
       },
       { kind: 'select', label: '民族', key: 'nation', options: 'nationList', searchable: true },
       { kind: 'date', label: '出生日期', key: 'birthDate' },
@@ -173,7 +188,7 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
         kind: 'text',
         label: '门牌号',
         key: 'homePlaceNumber',
-        on: { input: createDoorInputHandler('permanent'), blur: onRegisteredDoorBlur },
+        on: { input: createDoorInputHandler('permanent'), blur: onPermanentDoorBlur },
       },
       {
         kind: 'slot',
@@ -247,7 +262,7 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
   },
 ]
 
-const health = (diseases: readonly ListedDisease[]): Card[] => [
+const createHealthCards = (diseases: readonly ListedDisease[]): Card[] => [
   {
     title: '既往史',
     fields: [
@@ -257,9 +272,9 @@ const health = (diseases: readonly ListedDisease[]): Card[] => [
         key: 'preIllness',
         options: 'sfJwsList',
         wide: true,
-        on: { change: answerDiseases(diseases) },
+        on: { change: createDiseaseResetHandler(diseases) },
       },
-      ...diseases.map(diseaseField),
+      ...diseases.map(createDiseaseField),
       ...eventFields,
       { kind: 'choices', label: '残疾情况', key: 'disability', options: 'sfLackList', wide: true },
       { kind: 'text', label: '其他残疾', key: 'disabilityOther', show: { key: 'disability', has: '1199' } },
@@ -287,31 +302,52 @@ const health = (diseases: readonly ListedDisease[]): Card[] => [
         key: 'fillOrNot',
         options: 'fillList',
         wide: true,
-        on: { change: clearFieldsWhile(isUnfilled, ...LIVING) },
+        on: { change: clearFieldsWhile(isEnvironmentSkipped, ...LIVING_ENVIRONMENT_KEYS) },
       },
       {
         kind: 'choice',
         label: '厨房排风设施',
         key: 'kitchExhaustEquip',
         options: 'sfKitList',
-        enable: isFilled,
+        enable: isEnvironmentAnswered,
       },
-      { kind: 'choice', label: '燃料类型', key: 'fuelType', options: 'sfFuelList', enable: isFilled },
-      { kind: 'text', label: '其他燃料', key: 'fuelTypeOther', enable: isFilled },
-      { kind: 'choice', label: '饮水', key: 'drnkWater', options: 'sfDrwList', enable: isFilled },
-      { kind: 'text', label: '其他饮水', key: 'drnkWaterOther', enable: isFilled },
-      { kind: 'choice', label: '厕所', key: 'toilet', options: 'sfWcLists', enable: isFilled },
-      { kind: 'choice', label: '禽畜栏', key: 'poultryCorral', options: 'sfBirdList', enable: isFilled },
+      {
+        kind: 'choice',
+        label: '燃料类型',
+        key: 'fuelType',
+        options: 'sfFuelList',
+        enable: isEnvironmentAnswered,
+      },
+      { kind: 'text', label: '其他燃料', key: 'fuelTypeOther', enable: isEnvironmentAnswered },
+      {
+        kind: 'choice',
+        label: '饮水',
+        key: 'drnkWater',
+        options: 'sfDrwList',
+        enable: isEnvironmentAnswered,
+      },
+      { kind: 'text', label: '其他饮水', key: 'drnkWaterOther', enable: isEnvironmentAnswered },
+      { kind: 'choice', label: '厕所', key: 'toilet', options: 'sfWcLists', enable: isEnvironmentAnswered },
+      {
+        kind: 'choice',
+        label: '禽畜栏',
+        key: 'poultryCorral',
+        options: 'sfBirdList',
+        enable: isEnvironmentAnswered,
+      },
     ],
   },
 ]
 
-const onTab = (tab: string, cards: readonly Card[]): Card[] => cards.map((card) => ({ ...card, tab }))
+const assignTab = (tab: string, cards: readonly Card[]): Card[] => cards.map((card) => ({ ...card, tab }))
 
-/** The server's dictionary says which diseases an archive asks about. */
+/** `diseases` are those of the server's dictionary. */
 export const createArchiveForm = (
   diseases: readonly ListedDisease[],
-  whose: WhoseArchive,
+  callbacks: ResidentCallbacks,
 ): FormDefinition => ({
-  cards: [...onTab(ABOUT_PERSON, person(whose)), ...onTab(ABOUT_HEALTH, health(diseases))],
+  cards: [
+    ...assignTab(PERSONAL_TAB, createPersonalCards(callbacks)),
+    ...assignTab(HEALTH_TAB, createHealthCards(diseases)),
+  ],
 })

@@ -1,4 +1,4 @@
-/** A householder's archive keeps the household's file in step, and opens one where there is none. */
+/** Creates or updates the household when its head's archive is saved. */
 import { isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
 import { toText } from '@/common/values'
@@ -22,12 +22,12 @@ import type { StoredRecord } from '@/records/stored'
 import { getChanges } from '@/records/versions'
 import { getRegionLevels } from './addresses'
 
-const regionsOf = (archive: StoredRecord): StoredRecord =>
+const getRegionFields = (archive: StoredRecord): StoredRecord =>
   isSettingOn(getSetOptions().usePlatformRegion)
     ? getRegionLevels(archive)
     : { villageCode: archive.villageCode ?? '', townCode: archive.townCode ?? '' }
 
-const shared = (archive: StoredRecord) => ({
+const getHouseholdFields = (archive: StoredRecord) => ({
   headResidentName: toText(archive.residentName),
   familyPhone: toText(archive.phoneNum || archive.contactTel),
   detailAddr: toText(archive.currentAdd),
@@ -35,7 +35,7 @@ const shared = (archive: StoredRecord) => ({
   divisionName: toText(archive.divisionName),
 })
 
-function newHousehold(archive: StoredRecord): StoredRecord {
+function createHousehold(archive: StoredRecord): StoredRecord {
   const { residentName, certNumId, sex, infoNum } = archive
   return {
     ...createEmptyTexts(
@@ -47,7 +47,7 @@ function newHousehold(archive: StoredRecord): StoredRecord {
       'resAddr',
     ),
     ...createEmptyTexts('housingArea', 'financialSituation', 'famAddrNo', 'remark', 'signingStatus'),
-    ...shared(archive),
+    ...getHouseholdFields(archive),
     headCertNum: certNumId,
     divisionId: toText(archive.divisionId || platform.storage.get('divisionId')),
     fuelType: archive.fuelType ?? '',
@@ -69,13 +69,16 @@ function newHousehold(archive: StoredRecord): StoredRecord {
       },
     ],
     contractFormList: [],
-    ...regionsOf(archive),
+    ...getRegionFields(archive),
   }
 }
 
-/** Whoever was a head before has a household that this device doesn't know. Only what was changed now is news to it. */
-async function addHousehold(tx: Tx, archive: StoredRecord, before?: StoredRecord): Promise<void> {
-  const household = newHousehold(archive)
+/**
+ * `formerArchive` is set if the resident was already a head. The server may have that household, so only what differs
+ * from the former archive counts as changed here.
+ */
+async function insertHousehold(tx: Tx, archive: StoredRecord, formerArchive?: StoredRecord): Promise<void> {
+  const household = createHousehold(archive)
   const now = Date.now()
   await tx.addModel('familyFile', {
     id: generateLocalRowId(),
@@ -96,30 +99,31 @@ async function addHousehold(tx: Tx, archive: StoredRecord, before?: StoredRecord
     signingTime: now,
     uploadStatus: '未上传',
     data: JSON.stringify(household),
-    serverData: before ? JSON.stringify(newHousehold(before)) : null,
+    serverData: formerArchive ? JSON.stringify(createHousehold(formerArchive)) : null,
   })
 }
 
-/** What the archive doesn't say, or has said before, stays as the household has it. */
+/** Copies the values that were changed in the archive. Cleared ones stay in the household. */
 async function updateHousehold(
   tx: Tx,
   { id, data }: { id: number; data: string },
   archive: StoredRecord,
-  before: StoredRecord,
+  formerArchive: StoredRecord,
 ): Promise<void> {
   const household = parseHousehold(data)
-  // Nobody can say what an unreadable household holds, so nothing is laid over it.
+  // An unreadable household must not be overwritten.
   if (!household) return
   const changes = Object.fromEntries(
-    Object.entries(getChanges(shared(before), shared(archive))).filter(
+    Object.entries(getChanges(getHouseholdFields(formerArchive), getHouseholdFields(archive))).filter(
       ([key, value]) => value && toText(household[key]) !== value,
     ),
   )
   if (!Object.keys(changes).length) return
-  // Only the record itself keeps the village's name.
+  // The table has no column for the grid's name.
   const { divisionName, ...columns } = changes
-  const number = toText(household.famAddrNo)
-  const hasMoved = changes.detailAddr && number && number === toText(before.addressNumber)
+  const doorNumber = toText(household.famAddrNo)
+  const shouldUpdateDoorNumber =
+    changes.detailAddr && doorNumber && doorNumber === toText(formerArchive.addressNumber)
   const familyMemberList = household.familyMemberList.map((member) =>
     isSameIdNumber(member.certNumId, archive.certNumId)
       ? { ...member, residentName: toText(changes.headResidentName ?? member.residentName) }
@@ -133,45 +137,45 @@ async function updateHousehold(
     data: JSON.stringify({
       ...household,
       ...changes,
-      famAddrNo: hasMoved ? toText(archive.addressNumber) : household.famAddrNo,
+      famAddrNo: shouldUpdateDoorNumber ? toText(archive.addressNumber) : household.famAddrNo,
       familyMemberList,
     }),
   })
 }
 
-/** `before` is the archive as it was before the save that this follows. Says what it did when the household is new. */
+/** Returns a message for the doctor if a household was created. */
 export function saveHouseholdOfHead(
   archive: StoredRecord,
-  before: StoredRecord,
+  formerArchive: StoredRecord,
 ): Promise<string | undefined> {
-  const wasHead = before.householderRel === 'y'
+  const wasHead = formerArchive.householderRel === 'y'
   return runInTransaction(async (tx) => {
     const { certNumId = '', residentName } = archive
-    const [another] = await tx.sqlModel(
+    const [otherResident] = await tx.sqlModel(
       `SELECT 1 FROM profile
        WHERE ${buildResidentCondition()} AND residentName NOT IN ('', ?2) AND ${notDeletedCondition()} LIMIT 1`,
       [certNumId, residentName],
     )
-    // Two people were filed under one number, and it may be the other one's household.
-    if (another) return undefined
-    const find = (condition: string) =>
+    // Two residents have the same ID number by mistake. The household may be the other one's.
+    if (otherResident) return undefined
+    const findHousehold = (condition: string) =>
       tx.sqlModel<{ id: number; data: string; headResidentName: string }>(
         `SELECT id, data, headResidentName FROM familyFile WHERE ${condition} AND ${notDeletedCondition()} LIMIT 1`,
         [certNumId],
       )
-    const [file] = await find(HOUSEHOLD_HEAD_CONDITION)
-    if (file) {
-      await updateHousehold(tx, file, archive, before)
+    const [householdAsHead] = await findHousehold(HOUSEHOLD_HEAD_CONDITION)
+    if (householdAsHead) {
+      await updateHousehold(tx, householdAsHead, archive, formerArchive)
       return undefined
     }
-    const [former] = await find(HOUSEHOLD_MEMBER_CONDITION)
-    // The household may have got another head, of which the archive knows nothing.
-    if (former && wasHead) return undefined
-    await addHousehold(tx, archive, wasHead ? before : undefined)
-    // The server numbers none for somebody whom it has in another one.
-    const hasToLeave = former && getSetOptions().houseNumCheck !== false
-    return hasToLeave
-      ? `已新建家庭档案。该居民仍是${former.headResidentName || '另一'}家的成员，请先在那份家庭档案中删除该成员并上传，否则新的不能编号和上传`
+    const [householdAsMember] = await findHousehold(HOUSEHOLD_MEMBER_CONDITION)
+    // The resident was the head and is only a member now. The archive doesn't say so, but the household has a new head.
+    if (householdAsMember && wasHead) return undefined
+    await insertHousehold(tx, archive, wasHead ? formerArchive : undefined)
+    // The server rejects the household of a head who is still a member of another one.
+    const mustLeaveHousehold = householdAsMember && getSetOptions().houseNumCheck !== false
+    return mustLeaveHousehold
+      ? `已新建家庭档案。该居民仍是${householdAsMember.headResidentName || '另一'}家的成员，请先在那份家庭档案中删除该成员并上传，否则新的不能编号和上传`
       : '已新建家庭档案'
   })
 }

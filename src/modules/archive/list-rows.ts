@@ -1,4 +1,4 @@
-/** What the list of archives asks, and what it shows of each. */
+/** Loads the rows of the archive list, and defines its filters. */
 import { getAnalysisIdCard } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import type { TableRow } from '@/database/schema'
@@ -40,16 +40,16 @@ export const completenessList = createFilterOptions(
   { value: '2', text: '缺项' },
 )
 
-const HYPERTENSION = filterByText('specPopClass', '05')
-const DIABETES = filterByText('specPopClass', '06')
-const classes: Readonly<Record<string, FilterCondition>> = {
-  1: HYPERTENSION,
-  2: DIABETES,
-  3: { any: [HYPERTENSION, DIABETES] },
+const hypertensionFilter = filterByText('specPopClass', '05')
+const diabetesFilter = filterByText('specPopClass', '06')
+const classFilters: Readonly<Record<string, FilterCondition>> = {
+  1: hypertensionFilter,
+  2: diabetesFilter,
+  3: { any: [hypertensionFilter, diabetesFilter] },
 }
 
-/** Archives from the server say "100.00". One without a rate is neither complete nor incomplete. */
-const isComplete = (chosen: string): OptionalFilter =>
+/** Compares numbers, because the server sends "100.00". Archives without a rate match neither option. */
+const filterByCompleteness = (chosen: string): OptionalFilter =>
   chosen !== NO_FILTER && {
     column: 'compeleteRate',
     isNumber: true,
@@ -69,23 +69,34 @@ const COLUMNS = [
   'reason',
 ] as const
 
-/** Where other versions and servers left the name. */
-const NAMES = ['residentName', 'residentname', 'resident_name', 'name', 'realName', 'personName', 'userName']
+/** Other versions and servers store the resident's name under these keys. */
+const NAME_KEYS = [
+  'residentName',
+  'residentname',
+  'resident_name',
+  'name',
+  'realName',
+  'personName',
+  'userName',
+]
 
 type StoredRow = RowWithForm<Pick<TableRow<'profile'>, (typeof COLUMNS)[number]>>
 
-const nameIn = (record: StoredRecord = {}) => NAMES.map((key) => record[key]).find((name) => !isBlank(name))
+const findName = (record: StoredRecord = {}) =>
+  NAME_KEYS.map((key) => record[key]).find((name) => !isBlank(name))
 
-const toArchiveRow = ({ form, ...row }: StoredRow) => ({
+const toListedArchive = ({ form, ...row }: StoredRow) => ({
   ...row,
   form,
-  residentName: String(row.residentName || nameIn(form) || nameIn(parseRecord(form.body)) || '(姓名缺失)'),
+  residentName: String(
+    row.residentName || findName(form) || findName(parseRecord(form.body)) || '(姓名缺失)',
+  ),
   age: getAnalysisIdCard(row.certNumId, 'age'),
   specClassIcons: getPopulationTags(row.specPopClass),
   missingFields: getMissingProfileFields(form),
 })
 
-export type ListedArchive = ReturnType<typeof toArchiveRow>
+export type ListedArchive = ReturnType<typeof toListedArchive>
 
 export async function readArchives(
   filters: ArchiveFilters,
@@ -98,14 +109,14 @@ export async function readArchives(
         filterByResident(filters.searchText),
         filterByGrid(filters.divisionId),
         filterByUploadStatus('profile', filters.uploadStatus),
-        classes[filters.specPopClass],
-        isComplete(filters.ziliaoStatus),
+        classFilters[filters.specPopClass],
+        filterByCompleteness(filters.ziliaoStatus),
       ),
       columns: COLUMNS,
-      formFields: [...new Set([...archiveCompletenessKeys, ...NAMES, 'compeleteRate', 'body'])],
+      formFields: [...new Set([...archiveCompletenessKeys, ...NAME_KEYS, 'compeleteRate', 'body'])],
       order: ['lastTime'],
     },
     page,
   )
-  return { rows: rows.map(toArchiveRow), ...counts }
+  return { rows: rows.map(toListedArchive), ...counts }
 }

@@ -4,26 +4,47 @@ import { prepareDatabase } from '@/database/ready'
 import { installTestPlatform } from '@/platform/testing'
 import { type ArchiveFilters, defaultArchiveFilters, readArchives } from './list-rows'
 
-const at = { uploadStatus: '未上传', divisionId: '01' }
+const commonColumns = { uploadStatus: '未上传', divisionId: '01' }
 
 beforeAll(async () => {
   installTestPlatform()
   await prepareDatabase()
   const archives = [
     {
-      ...at,
+      ...commonColumns,
       id: 1,
       residentName: '张三',
       specPopClass: '02,05',
       compeleteRate: '100',
       data: '{"phoneNum":""}',
     },
-    { ...at, id: 2, residentName: '古丽·𬭎宇', specPopClass: '06', compeleteRate: '100.00', data: '{}' },
-    { ...at, id: 3, residentName: '王五', specPopClass: '15', compeleteRate: '87', data: 'unreadable' },
-    { ...at, id: 4, residentName: '', specPopClass: null, compeleteRate: '', data: '{"realName":"赵六"}' },
-    { ...at, id: 5, residentName: null, specPopClass: null, compeleteRate: null, data: null },
     {
-      ...at,
+      ...commonColumns,
+      id: 2,
+      residentName: '古丽·𬭎宇',
+      specPopClass: '06',
+      compeleteRate: '100.00',
+      data: '{}',
+    },
+    {
+      ...commonColumns,
+      id: 3,
+      residentName: '王五',
+      specPopClass: '15',
+      compeleteRate: '87',
+      data: 'unreadable',
+    },
+    {
+      ...commonColumns,
+      id: 4,
+      residentName: '',
+      specPopClass: null,
+      compeleteRate: '',
+      data: '{"realName":"赵六"}',
+    },
+    { ...commonColumns, id: 5, residentName: null, specPopClass: null, compeleteRate: null, data: null },
+    {
+      ...commonColumns,
       id: 6,
       residentName: '钱七',
       specPopClass: '05',
@@ -42,26 +63,26 @@ beforeAll(async () => {
   )
 })
 
-const read = (filters: Partial<ArchiveFilters>) =>
+const readRows = (filters: Partial<ArchiveFilters>) =>
   readArchives({ ...defaultArchiveFilters, ...filters }, { number: 1, size: 20 })
 
 it.each<[string, Partial<ArchiveFilters>, number[]]>([
-  ['everybody, who was saved last first', {}, [1, 2, 3, 4, 5]],
+  ['all archives, the latest first', {}, [1, 2, 3, 4, 5]],
   ['a name with a dot and a rare character', { searchText: '丽.𬭎' }, [2]],
   ['a part of an ID number', { searchText: '10023' }, [3]],
-  ['one disease', { specPopClass: '1' }, [1]],
-  ['either of two diseases', { specPopClass: '3' }, [1, 2]],
-  ['complete ones, however the rate is written', { ziliaoStatus: '1' }, [1, 2]],
-  ['incomplete ones, as far as the rate is known', { ziliaoStatus: '2' }, [3]],
-  ['another grid', { divisionId: '02' }, []],
+  ['residents with a disease', { specPopClass: '1' }, [1]],
+  ['residents with either of two diseases', { specPopClass: '3' }, [1, 2]],
+  ['complete archives with a rate of 100 or 100.00', { ziliaoStatus: '1' }, [1, 2]],
+  ['incomplete archives that have a rate', { ziliaoStatus: '2' }, [3]],
+  ['no archives in another grid', { divisionId: '02' }, []],
 ])('finds %s', async (_, filters, ids) => {
-  const { rows, total } = await read(filters)
+  const { rows, total } = await readRows(filters)
   expect(rows.map(({ id }) => id)).toEqual(ids)
   expect(total).toBe(ids.length)
 })
 
-it('names the resident and what is missing, as far as the archive can be read', async () => {
-  const { rows } = await read({})
+it('shows the resident’s name and the missing fields of each archive', async () => {
+  const { rows } = await readRows({})
   expect(rows.map(({ residentName }) => residentName)).toEqual([
     '张三',
     '古丽·𬭎宇',

@@ -1,4 +1,4 @@
-/** The list of the residents' health archives. */
+/** Defines the columns, filters and buttons of the archive list. */
 import { $toast } from '@/common/toast'
 import { isBlank } from '@/common/values'
 import { withLoadingMask } from '@/common/waiting'

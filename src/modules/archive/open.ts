@@ -1,4 +1,4 @@
-/** What the page of an archive begins with: a stored one, or a new one that knows who files it. */
+/** Opens a stored archive or creates a blank one. */
 import { today } from '@/common/dates'
 import { getAnalysisIdCard, normalizeIdNumber, validIdCard } from '@/common/id-card'
 import { cleanTypedName } from '@/common/text'
@@ -15,23 +15,23 @@ import { useAppStore } from '@/store/app'
 import { getAddressRegions } from './addresses'
 import { archiveToFields, baseInfoData, type ListedDisease } from './record'
 
-/** The name that belongs to the number. Whoever has filed the archive may be another doctor. */
-function responsibleDoctor({ respDoc, respDocName, createPer, createName }: StoredRecord): string {
-  // The list may have somebody without a number.
-  const listed = getDoctorOptions().find(({ value }) => value && value === toText(respDoc))?.text
-  const hasFiled = !respDoc || toText(respDoc) === toText(createPer)
-  return listed || toText(respDocName || (hasFiled ? createName : ''))
+/** Returns the name that belongs to the number in `respDoc`. The doctor who created the archive may be another one. */
+function getResponsibleDoctorName({ respDoc, respDocName, createPer, createName }: StoredRecord): string {
+  // Entries without a number would match an empty `respDoc`.
+  const listedName = getDoctorOptions().find(({ value }) => value && value === toText(respDoc))?.text
+  const isCreator = !respDoc || toText(respDoc) === toText(createPer)
+  return listedName || toText(respDocName || (isCreator ? createName : ''))
 }
 
-/** The record as the form has it. */
+/** Converts a stored archive to the values of the form. */
 export function archiveToForm(record: StoredRecord, diseases: readonly ListedDisease[]): FormRecord {
-  const respDocName = responsibleDoctor(record)
+  const respDocName = getResponsibleDoctorName(record)
   const currentAdd = record.currentAdd || record.permanentAdd || ''
-  const whole = { ...record, respDocName, currentAdd }
-  return { ...archiveToFields(whole, diseases), ...getAddressRegions(whole) }
+  const filledRecord = { ...record, respDocName, currentAdd }
+  return { ...archiveToFields(filledRecord, diseases), ...getAddressRegions(filledRecord) }
 }
 
-/** Another page may have sent the doctor here with a name, or with the ID number that was typed in its place. */
+/** The page that opens this one may pass a name, or an ID number in its place. */
 export function createBlankArchive({ residentName }: PageQuery): FormRecord {
   const { userInfo, signBookData } = useAppStore()
   const { name = '', doctorNo = '' } = userInfo.doctorInfo ?? {}
@@ -58,7 +58,7 @@ export async function openArchive(
   const where = `id = ? AND ${notDeletedCondition()}`
   const [row] = await findModel<{ id: number; data: string }>('profile', where, [query.id])
   const record = parseRecord(row?.data)
-  // As a blank one it would be saved over what can't be read, or beside what was deleted.
+  // A blank archive would overwrite the unreadable one, or duplicate the deleted one.
   if (!row || !record) throw new RecordDeletedError('未找到档案数据')
   return { record: archiveToForm(record, diseases), id: row.id }
 }

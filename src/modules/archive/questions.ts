@@ -1,27 +1,26 @@
-/** What an archive asks the doctor before a resident would get a second one, or the values of somebody else. */
+/** Asks the doctor before an archive is duplicated, overwritten or given to another resident. */
 import { platform } from '@/platform'
 import { type ArchiveRow, getMissingProfileFields } from '@/records/archive'
 import type { StoredRecord } from '@/records/stored'
 import type { Resident } from '@/widgets/residents'
 
-const FILED = '该居民已建档'
-const explain = ({ residentName, certNumId }: ArchiveRow) =>
+const DUPLICATE_TITLE = '该居民已建档'
+const getDuplicateMessage = ({ residentName, certNumId }: ArchiveRow) =>
   `证件号 ${certNumId} 已存在个人档案（${residentName || '姓名未知'}）。为避免重复建档，建议直接使用已有档案。`
 
-/** Answers whether the doctor goes on in the archive that the resident has. */
-export const confirmOpenExistingArchive = (known: ArchiveRow): Promise<boolean> =>
+export const confirmOpenExistingArchive = (existingArchive: ArchiveRow): Promise<boolean> =>
   platform.feedback.ask({
-    title: FILED,
-    content: explain(known),
+    title: DUPLICATE_TITLE,
+    content: getDuplicateMessage(existingArchive),
     confirm: '打开已有档案',
     cancel: '继续填写',
   })
 
-export const askAboutDuplicateArchive = (known: ArchiveRow): Promise<'open' | 'save' | 'cancel'> =>
+export const askAboutDuplicateArchive = (existingArchive: ArchiveRow): Promise<'open' | 'save' | 'cancel'> =>
   platform.feedback.decide({
     badge: '⚠️',
-    title: FILED,
-    content: explain(known),
+    title: DUPLICATE_TITLE,
+    content: getDuplicateMessage(existingArchive),
     options: [
       { answer: 'open', label: '打开已有档案', tip: '在已有档案中修改', tone: 'primary' },
       { answer: 'save', label: '仍要另存一份', tip: '该居民将有两份档案', tone: 'warning' },
@@ -29,7 +28,7 @@ export const askAboutDuplicateArchive = (known: ArchiveRow): Promise<'open' | 's
     cancel: '继续填写',
   })
 
-/** Answers whether the resident's archive takes the place of what was written into a new one. */
+/** Asks whether to replace the entered values with those of the resident's archive. */
 export const confirmReplaceForm = ({ residentName, certNumId }: Resident): Promise<boolean> =>
   platform.feedback.ask({
     title: '替换已填的内容？',
@@ -39,7 +38,10 @@ export const confirmReplaceForm = ({ residentName, certNumId }: Resident): Promi
     destroys: true,
   })
 
-/** Answers whether the form is emptied for the person with the new number, who isn't the one it was filled from. */
+/**
+ * Asks whether to clear the form after its ID number was changed. Its values were copied from another resident's
+ * archive.
+ */
 export const confirmClearForm = ({ residentName, certNumId }: Resident): Promise<boolean> =>
   platform.feedback.ask({
     title: '身份证号已更换',
@@ -49,11 +51,11 @@ export const confirmClearForm = ({ residentName, certNumId }: Resident): Promise
     destroys: true,
   })
 
-/** Everything that the device has of the person before would go over to the other one. */
-export const confirmSamePerson = (before: StoredRecord, now: StoredRecord): Promise<boolean> =>
+/** Asks if both name and ID number were changed, because a save changes them in all records of the resident. */
+export const confirmSamePerson = (formerRecord: StoredRecord, newRecord: StoredRecord): Promise<boolean> =>
   platform.feedback.ask({
     title: '姓名和身份证号都已更改',
-    content: `这份档案是${before.residentName}（${before.certNumId}）的，现在改为${now.residentName}（${now.certNumId}）。\n如果是另一位居民，请取消后新建档案。`,
+    content: `这份档案是${formerRecord.residentName}（${formerRecord.certNumId}）的，现在改为${newRecord.residentName}（${newRecord.certNumId}）。\n如果是另一位居民，请取消后新建档案。`,
     confirm: '是同一人，更正',
     cancel: '取消',
   })

@@ -5,7 +5,7 @@ const diseases = [
   { code: '0202', name: '高血压' },
   { code: '0299', name: '其他' },
 ]
-const stored = {
+const storedArchive = {
   residentName: '李秀英',
   fromServer: { kept: true },
   basicInfoHistoryList: [
@@ -30,21 +30,21 @@ const stored = {
     { id: 'F2', familyMember: '12', diseaseCode: '1202' },
   ],
 }
-const idsOf = (list: unknown) => (list as { id?: string }[]).flatMap(({ id }) => id ?? [])
+const getIds = (list: unknown) => (list as { id?: string }[]).flatMap(({ id }) => id ?? [])
 
 it.each([
   ['the dictionary', diseases],
   ['no dictionary yet', []],
-])('keeps every row of the history through a save with %s', (_, known) => {
-  const saved = formToArchive(archiveToFields(stored, known), known)
-  expect(idsOf(saved.basicInfoHistoryList).sort()).toEqual(['H0', 'H1', 'H2', 'S0', 'S1', 'S2'])
-  const rows = stored.basicInfoHistoryList.map((row) => expect.objectContaining(row))
-  expect(saved.basicInfoHistoryList).toEqual(expect.arrayContaining(rows))
-  expect(idsOf(saved.basicFamilyDiseaseList)).toEqual(['F1', 'F2'])
-  expect(saved).toMatchObject({ fromServer: { kept: true } })
-  expect(Object.keys(saved).filter((key) => key.includes('.'))).toEqual([])
-  // Saved again it stays the same.
-  expect(formToArchive(archiveToFields(saved, known), known)).toEqual(saved)
+])('keeps all rows of the medical history when an archive is saved with %s', (_, listedDiseases) => {
+  const savedArchive = formToArchive(archiveToFields(storedArchive, listedDiseases), listedDiseases)
+  expect(getIds(savedArchive.basicInfoHistoryList).sort()).toEqual(['H0', 'H1', 'H2', 'S0', 'S1', 'S2'])
+  const rows = storedArchive.basicInfoHistoryList.map((row) => expect.objectContaining(row))
+  expect(savedArchive.basicInfoHistoryList).toEqual(expect.arrayContaining(rows))
+  expect(getIds(savedArchive.basicFamilyDiseaseList)).toEqual(['F1', 'F2'])
+  expect(savedArchive).toMatchObject({ fromServer: { kept: true } })
+  expect(Object.keys(savedArchive).filter((key) => key.includes('.'))).toEqual([])
+  // Saving the archive again changes nothing.
+  expect(formToArchive(archiveToFields(savedArchive, listedDiseases), listedDiseases)).toEqual(savedArchive)
 })
 
 it.each([
@@ -53,17 +53,17 @@ it.each([
   [{ id: 'H1' }, true],
   [{ historyHave: '' }, true],
   [{ historyHave: '无', value: ['有'] }, false],
-])('reads from %j whether somebody has a disease', (row, isTicked) => {
+])('reads whether the resident has a disease from the row %j', (row, isTicked) => {
   const fields = archiveToFields({ basicInfoHistoryList: [{ historyName: '0202', ...row }] }, diseases)
   expect(fields[getDiseaseKeys('0202').tick]).toBe(isTicked)
 })
 
-it('takes a disease that is no longer ticked out of the history, and writes what the doctor entered', () => {
-  const fields = archiveToFields(stored, diseases)
+it('removes a deselected disease from the history, and saves what the doctor entered', () => {
+  const fields = archiveToFields(storedArchive, diseases)
   const hypertension = getDiseaseKeys('0202')
   const other = getDiseaseKeys('0299')
   expect(fields).toMatchObject({ [hypertension.tick]: true, [hypertension.date]: '2019-05-01' })
-  const saved = formToArchive(
+  const savedArchive = formToArchive(
     {
       ...fields,
       [hypertension.tick]: false,
@@ -73,7 +73,7 @@ it('takes a disease that is no longer ticked out of the history, and writes what
     },
     diseases,
   )
-  expect(saved.basicInfoHistoryList).toMatchObject([
+  expect(savedArchive.basicInfoHistoryList).toMatchObject([
     { historyName: '0202', historyHave: '无', value: [], definiteDate: '' },
     { historyName: '0299', historyHave: '有', value: ['有'], descr: '痛风', definiteDate: '2020-01-01' },
     ...[{ descr: '阑尾切除' }, { descr: '骨折手术' }, { descr: '白内障手术' }],
@@ -84,8 +84,8 @@ it('takes a disease that is no longer ticked out of the history, and writes what
     ...[{ historyName: '0402' }, { historyName: '0402' }],
     { id: 'H2' },
   ])
-  expect(idsOf(saved.basicInfoHistoryList)).not.toContain('H1')
-  expect(saved.basicFamilyDiseaseList).toContainEqual(
+  expect(getIds(savedArchive.basicInfoHistoryList)).not.toContain('H1')
+  expect(savedArchive.basicFamilyDiseaseList).toContainEqual(
     expect.objectContaining({ familyMember: '08', diseaseCode: '0803,0804' }),
   )
 })

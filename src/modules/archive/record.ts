@@ -1,11 +1,10 @@
-/** A resident's archive: what a new one starts with, and how its lists become fields of the form and lists again. */
+/** Defines a blank archive, and converts the lists of an archive to form fields and back. */
 import { toRecords, toText } from '@/common/values'
 import { getDictionaryEntries } from '@/dictionary/dict-data'
 import { type HistoryEntry, hasDisease } from '@/records/archive'
 import { createEmptyTexts } from '@/records/blank'
 import type { StoredRecord } from '@/records/stored'
 
-/** A blank archive. What a new one knows already is added when it is opened. */
 export const baseInfoData = {
   ...createEmptyTexts(
     'id',
@@ -35,7 +34,7 @@ export const baseInfoData = {
     'disabilityOther',
   ),
   basicInfoHistoryList: [] as readonly HistoryRow[],
-  basicFamilyDiseaseList: [] as readonly FamilyRow[],
+  basicFamilyDiseaseList: [] as readonly FamilyDiseaseRow[],
   ...createEmptyTexts('fatherOther', 'motherOther', 'brotherOther', 'childrenOther'),
   ...createEmptyTexts('familyhistoryfather', 'familyhistorymother'),
   ...createEmptyTexts('familyhistorybrothersasisters', 'familyhistorychildren'),
@@ -52,7 +51,7 @@ interface HistoryRow extends HistoryEntry {
   [field: string]: unknown
 }
 
-interface FamilyRow {
+interface FamilyDiseaseRow {
   familyMember: string
   diseaseCode?: string
   [field: string]: unknown
@@ -63,12 +62,15 @@ export interface ListedDisease {
   name: string
 }
 
-/** The diseases that the server's dictionary lists; none until it was downloaded. */
+/** Returns an empty list until the dictionary is downloaded. */
 export const getListedDiseases = (): ListedDisease[] =>
   getDictionaryEntries('pre_illness').map(({ dictKey, dictValue }) => ({ code: dictKey, name: dictValue }))
 
-/** What the archive keeps two lines for: the answer's key, the code of its rows, and what one is called. */
-export const EVENTS = [
+/**
+ * The form has two lines for each of these. `key` holds the answer whether there were any, and `code` marks their rows
+ * in the medical history.
+ */
+export const MEDICAL_EVENTS = [
   { key: 'preSurgery', options: 'presurgery', code: '0302', name: '手术' },
   { key: 'preTrauma', options: 'pretrauma', code: '0602', name: '外伤' },
   { key: 'preTransfusion', options: 'pretransfusion', code: '0402', name: '输血' },
@@ -81,13 +83,13 @@ export const RELATIVES = [
   { code: '10', name: '子女', options: 'sfchildrenList', other: 'childrensOther' },
 ] as const
 
-/** Archives exist with either spelling, so both are written. */
-const SPELLINGS = [
+/** Stored archives have either of these keys, so both are written. */
+const KEY_SPELLINGS = [
   ['brothersOther', 'brotherOther'],
   ['childrensOther', 'childrenOther'],
 ] as const
 
-/** Fields that stand for a row of a list have a dot in their name; the stored record has none of them. */
+/** The form's keys for values from lists contain dots. They aren't stored. */
 export const getDiseaseKeys = (code: string) => ({
   tick: `disease.${code}.have`,
   date: `disease.${code}.date`,
@@ -99,86 +101,88 @@ export const getEventKeys = (code: string, line: number) => ({
 })
 export const getRelativeKey = (code: string) => `relative.${code}`
 
-const LINES = [0, 1] as const
+const EVENT_LINES = [0, 1] as const
 
-/** A row that doesn't say whether the resident has the disease is read as everywhere else. */
-const isTicked = (row: HistoryRow | undefined): boolean =>
+/**
+ * Returns whether the disease's checkbox is ticked. Rows without an answer are read as in the rest of the application.
+ */
+const isDiseaseTicked = (row: HistoryRow | undefined): boolean =>
   row !== undefined &&
   (row.historyHave === undefined || row.historyHave === null
     ? hasDisease([row], toText(row.historyName))
     : ['有', ''].includes(row.historyHave))
 
-/** The record with its lists as fields of the form. */
+/** Adds the values of the lists as form fields. */
 export function archiveToFields(record: StoredRecord, diseases: readonly ListedDisease[]): StoredRecord {
   const history = toRecords<HistoryRow>(record.basicInfoHistoryList)
-  const family = toRecords<FamilyRow>(record.basicFamilyDiseaseList)
+  const familyDiseases = toRecords<FamilyDiseaseRow>(record.basicFamilyDiseaseList)
   const fields: StoredRecord = {}
   for (const { code, name } of diseases) {
     const keys = getDiseaseKeys(code)
     const row = history.findLast(({ historyName }) => historyName === code)
-    fields[keys.tick] = isTicked(row)
-    fields[keys.date] = isTicked(row) ? toText(row?.definiteDate) : ''
+    fields[keys.tick] = isDiseaseTicked(row)
+    fields[keys.date] = isDiseaseTicked(row) ? toText(row?.definiteDate) : ''
     if (name === '其他') fields[keys.name] = row?.descr === name ? '' : toText(row?.descr)
   }
-  for (const { code } of EVENTS) {
+  for (const { code } of MEDICAL_EVENTS) {
     const rows = history.filter(({ historyName }) => historyName === code)
-    for (const line of LINES) {
+    for (const line of EVENT_LINES) {
       const keys = getEventKeys(code, line)
       fields[keys.name] = toText(rows[line]?.descr)
       fields[keys.date] = toText(rows[line]?.definiteDate)
     }
   }
   for (const { code } of RELATIVES) {
-    const row = family.find(({ familyMember }) => familyMember === code)
+    const row = familyDiseases.find(({ familyMember }) => familyMember === code)
     fields[getRelativeKey(code)] = toText(row?.diseaseCode)
   }
-  for (const [shown, other] of SPELLINGS) fields[shown] = record[shown] || record[other] || ''
+  for (const [formKey, otherKey] of KEY_SPELLINGS) fields[formKey] = record[formKey] || record[otherKey] || ''
   return { ...record, ...fields }
 }
 
 /**
- * The record with its lists made from the form's fields. Rows that the form has no field for stay: diseases that the
- * dictionary doesn't know, a second row of one disease, a third operation, other relatives.
+ * Writes the form fields back to the lists. Rows without a field are kept, such as a third operation or a disease that
+ * the dictionary lacks.
  */
 export function formToArchive(
   fields: StoredRecord,
   diseases: readonly ListedDisease[],
-  /** The doctor said that there was no disease, which locks the ticks. */
-  isHealthy = false,
+  /** The doctor has answered that there are no diseases. The stored rows are then marked as disabled. */
+  hasNoDiseases = false,
 ): StoredRecord {
   const record = Object.fromEntries(Object.entries(fields).filter(([key]) => !key.includes('.')))
   const history = toRecords<HistoryRow>(record.basicInfoHistoryList)
-  const family = toRecords<FamilyRow>(record.basicFamilyDiseaseList)
-  const codes: readonly string[] = [...diseases, ...EVENTS].map(({ code }) => code)
+  const familyDiseases = toRecords<FamilyDiseaseRow>(record.basicFamilyDiseaseList)
+  const formCodes: readonly string[] = [...diseases, ...MEDICAL_EVENTS].map(({ code }) => code)
 
   const diseaseRows = diseases.flatMap(({ code, name }): HistoryRow[] => {
     const keys = getDiseaseKeys(code)
-    const have = fields[keys.tick] === true
-    // A row that isn't ticked must not keep its identifier, by which readers take the disease for a fact.
-    const rows = have ? history.filter(({ historyName }) => historyName === code) : []
-    const shown = rows.at(-1)
+    const isTicked = fields[keys.tick] === true
+    // Omits the stored rows of a deselected disease. Any row with an `id` would count as an existing disease.
+    const storedRows = isTicked ? history.filter(({ historyName }) => historyName === code) : []
+    const shownRow = storedRows.at(-1)
     return [
-      ...rows.slice(0, -1),
+      ...storedRows.slice(0, -1),
       {
-        ...shown,
+        ...shownRow,
         historyType: '02',
         historyName: code,
-        descr: toText(name === '其他' ? fields[keys.name] : shown?.descr) || name,
-        historyHave: have ? '有' : '无',
-        value: have ? ['有'] : [],
-        definiteDate: have ? toText(fields[keys.date]) : '',
+        descr: toText(name === '其他' ? fields[keys.name] : shownRow?.descr) || name,
+        historyHave: isTicked ? '有' : '无',
+        value: isTicked ? ['有'] : [],
+        definiteDate: isTicked ? toText(fields[keys.date]) : '',
         text: name,
-        data: { value: '有', text: name, disable: isHealthy },
+        data: { value: '有', text: name, disable: hasNoDiseases },
       },
     ]
   })
-  const eventRows = EVENTS.flatMap(({ code }) => {
-    const stored = history.filter(({ historyName }) => historyName === code)
-    const shown = LINES.map((line): HistoryRow => {
+  const eventRows = MEDICAL_EVENTS.flatMap(({ code }) => {
+    const storedRows = history.filter(({ historyName }) => historyName === code)
+    const formRows = EVENT_LINES.map((line): HistoryRow => {
       const keys = getEventKeys(code, line)
       const [descr, definiteDate] = [toText(fields[keys.name]), toText(fields[keys.date])]
       return {
-        ...((descr || definiteDate) && stored[line]),
+        ...((descr || definiteDate) && storedRows[line]),
         historyName: code,
         historyType: code.slice(0, 2),
         descr,
@@ -186,26 +190,26 @@ export function formToArchive(
         value: ['有'],
       }
     })
-    return [...shown, ...stored.slice(LINES.length)]
+    return [...formRows, ...storedRows.slice(EVENT_LINES.length)]
   })
 
   return {
     ...record,
-    ...Object.fromEntries(SPELLINGS.map(([shown, other]) => [other, record[shown] ?? ''])),
+    ...Object.fromEntries(KEY_SPELLINGS.map(([formKey, otherKey]) => [otherKey, record[formKey] ?? ''])),
     basicInfoHistoryList: [
       ...diseaseRows,
       ...eventRows,
-      ...history.filter(({ historyName }) => !codes.includes(toText(historyName))),
+      ...history.filter(({ historyName }) => !formCodes.includes(toText(historyName))),
     ],
     basicFamilyDiseaseList: [
       ...RELATIVES.map(({ code, name }) => ({
         label: name,
         descr: '',
-        ...family.find(({ familyMember }) => familyMember === code),
+        ...familyDiseases.find(({ familyMember }) => familyMember === code),
         familyMember: code,
         diseaseCode: toText(fields[getRelativeKey(code)]),
       })),
-      ...family.filter(({ familyMember }) => !RELATIVES.some(({ code }) => code === familyMember)),
+      ...familyDiseases.filter(({ familyMember }) => !RELATIVES.some(({ code }) => code === familyMember)),
     ],
   }
 }

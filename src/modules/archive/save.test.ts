@@ -18,15 +18,15 @@ beforeEach(async () => {
   await prepareDatabase()
 })
 
-it('keeps what the server has given the archive while its form was open', async () => {
-  const filled = { ...archive, id: 'of another archive' }
-  const { id } = await saveArchive({ read: {}, shown: {}, now: filled }, [], false)
+it('keeps values that the server assigned while the archive’s form was open', async () => {
+  const copiedArchive = { ...archive, id: 'of another archive' }
+  const { id } = await saveArchive({ read: {}, shown: {}, now: copiedArchive }, [], false)
   const [created] = await findModel<{ data: string }>('profile', 'id = ?', [id])
   expect(parseRecord(created!.data)).toMatchObject({ id: '', compeleteRate: expect.stringMatching(/^\d+$/) })
 
   await addModel('profile', { id: 7, data: '{"id":1234567890123456789,"versionNo":2,"infoNum":"N7"}' })
-  const corrected = { id: 7, read: archive, shown: archive, now: { ...archive, phoneNum: '138' } }
-  await saveArchive(corrected, [], false)
+  const edit = { id: 7, read: archive, shown: archive, now: { ...archive, phoneNum: '138' } }
+  await saveArchive(edit, [], false)
   const [row] = await findModel<{ data: string }>('profile', 'id = 7')
   expect(row).toMatchObject({ infoNum: 'N7', uploadStatus: '未上传', certNumId: LI.certNumId })
   expect(parseRecord(row!.data)).toMatchObject({
@@ -34,7 +34,7 @@ it('keeps what the server has given the archive while its form was open', async 
     versionNo: 2,
     residentName: '李秀英',
   })
-  await expect(saveArchive({ ...corrected, id: 8 }, [], false)).rejects.toThrow('已不存在')
+  await expect(saveArchive({ ...edit, id: 8 }, [], false)).rejects.toThrow('已不存在')
 })
 
 it.each([
@@ -44,7 +44,7 @@ it.each([
   [{ respDoc: 'D9' }, ''],
   [{ respDoc: 'D9', createPer: 'D9' }, '周明慧'],
   [{}, '周明慧'],
-])('names the responsible doctor of %j', (stored, respDocName) => {
+])('shows the responsible doctor’s name for the archive %j', (stored, respDocName) => {
   setCachedConfig('doctorList', [
     { doctorNo: '', name: '管理员' },
     { doctorNo: 'D2', name: '李国栋' },
@@ -53,42 +53,52 @@ it.each([
   expect(form.respDocName).toBe(respDocName)
 })
 
-it('opens the household and the first visits once', async () => {
+it('creates the household and the first visits only once', async () => {
   await addModel('followUp', { id: 1, type: 2, certNumId: LI.certNumId.toLowerCase() })
-  const first = await updateRecordsAfterSave(archive, ['hypertension', 'diabetes'])
-  expect(first).toEqual({ done: ['已新建家庭档案', '已创建高血压随访'], failed: [] })
+  const firstResult = await updateRecordsAfterSave(archive, ['hypertension', 'diabetes'])
+  expect(firstResult).toEqual({ done: ['已新建家庭档案', '已创建高血压随访'], failed: [] })
   expect(await findModel('followUp', 'type = 1')).toMatchObject([
     { compeleteRate: '10', uploadStatus: '未上传' },
   ])
 
-  const changed = { ...archive, residentName: '李秀兰', phoneNum: '', currentAdd: '西岭村2号' }
-  expect(await updateRecordsAfterSave(changed, ['hypertension'])).toEqual({ done: [], failed: [] })
+  const editedArchive = { ...archive, residentName: '李秀兰', phoneNum: '', currentAdd: '西岭村2号' }
+  expect(await updateRecordsAfterSave(editedArchive, ['hypertension'])).toEqual({ done: [], failed: [] })
   const households = await findModel<{ data: string }>('familyFile', 'true')
   expect(households).toMatchObject([
     { headResidentName: '李秀兰', familyMembers: '李秀兰@02', detailAddr: '西岭村2号' },
   ])
   expect(parseRecord(households[0]!.data)).toMatchObject({
-    // The archive has lost it, and the household hasn't.
+    // The phone number was cleared in the archive, but stays in the household.
     familyPhone: '139',
     detailAddr: '西岭村2号',
     familyMemberList: [{ relationship: '02' }],
   })
 })
 
-it('changes the household only in what was changed in the archive, and opens none beside one with another head', async () => {
-  const known = { familyPhone: '137', detailAddr: '东岭村1号', divisionId: 'G1', divisionName: '东岭村' }
-  const data = JSON.stringify({ ...known, familyMemberList: [LI] })
+it('copies only changed values to the household, and creates none if the resident’s household has another head', async () => {
+  const householdValues = {
+    familyPhone: '137',
+    detailAddr: '东岭村1号',
+    divisionId: 'G1',
+    divisionName: '东岭村',
+  }
+  const data = JSON.stringify({ ...householdValues, familyMemberList: [LI] })
   await addModel('familyFile', { id: 1, headCertNum: LI.certNumId, uploadStatus: '已上传', data })
-  const household = async () => {
+  const readHousehold = async () => {
     const [row] = await findModel<{ uploadStatus: string; data: string }>('familyFile')
     return { uploadStatus: row!.uploadStatus, ...parseRecord(row!.data) }
   }
   await updateRecordsAfterSave(archive, [], archive)
-  expect(await household()).toMatchObject({ uploadStatus: '已上传', ...known })
-  const moved = { currentAdd: '西岭村2号', divisionId: 'G2', divisionName: '西岭村' }
-  await updateRecordsAfterSave({ ...archive, ...moved }, [], archive)
-  const { currentAdd: detailAddr, ...grid } = moved
-  expect(await household()).toMatchObject({ uploadStatus: '未上传', ...known, detailAddr, ...grid })
+  expect(await readHousehold()).toMatchObject({ uploadStatus: '已上传', ...householdValues })
+  const newValues = { currentAdd: '西岭村2号', divisionId: 'G2', divisionName: '西岭村' }
+  await updateRecordsAfterSave({ ...archive, ...newValues }, [], archive)
+  const { currentAdd: detailAddr, ...grid } = newValues
+  expect(await readHousehold()).toMatchObject({
+    uploadStatus: '未上传',
+    ...householdValues,
+    detailAddr,
+    ...grid,
+  })
 
   await editRow('familyFile', 1, { headCertNum: '110119197003150158' })
   expect(await updateRecordsAfterSave(archive, [], archive)).toEqual({ done: [], failed: [] })
@@ -99,14 +109,17 @@ it.each([
   ['9号', '9号'],
   ['', ''],
 ])(
-  'gives a household the new house number of its head in place of the old one only: %j, then %j',
-  async (famAddrNo, then) => {
+  'updates the household’s door number only if it was the one of its head: %j becomes %j',
+  async (famAddrNo, expectedNumber) => {
     const data = JSON.stringify({ famAddrNo, familyMemberList: [LI] })
     await addModel('familyFile', { id: 1, headCertNum: LI.certNumId, data })
-    const moved = { ...archive, currentAdd: '新华路3号院', addressNumber: '3号院' }
-    await updateRecordsAfterSave(moved, [], { ...archive, addressNumber: '10号' })
+    const movedArchive = { ...archive, currentAdd: '新华路3号院', addressNumber: '3号院' }
+    await updateRecordsAfterSave(movedArchive, [], { ...archive, addressNumber: '10号' })
     const [household] = await findModel<{ data: string }>('familyFile')
-    expect(parseRecord(household!.data)).toMatchObject({ detailAddr: '新华路3号院', famAddrNo: then })
+    expect(parseRecord(household!.data)).toMatchObject({
+      detailAddr: '新华路3号院',
+      famAddrNo: expectedNumber,
+    })
   },
 )
 
@@ -114,38 +127,41 @@ it.each([
   [true, /仍是王秀英家的成员/],
   [false, /^已新建家庭档案$/],
 ])(
-  'says that a new head has to leave the former household, if its number counts: %s',
-  async (houseNumCheck, told) => {
+  'tells a new head to leave the former household if the server requires it: %s',
+  async (houseNumCheck, expectedMessage) => {
     setCachedConfig('setOptions', { houseNumCheck })
     const data = JSON.stringify({ familyMemberList: [LI] })
     await addModel('familyFile', { headCertNum: '110119197003150158', headResidentName: '王秀英', data })
     const { done } = await updateRecordsAfterSave(archive, [], { ...archive, householderRel: 'n' })
-    expect(done).toEqual([expect.stringMatching(told)])
+    expect(done).toEqual([expect.stringMatching(expectedMessage)])
   },
 )
 
-it('lays nothing of an unchanged archive over the household that only the server has', async () => {
+it('keeps the values of the server’s household when the archive hasn’t changed', async () => {
   expect((await updateRecordsAfterSave(archive, [], archive)).done).toEqual(['已新建家庭档案'])
   const family = { houseNum: 'H1', headCertNum: LI.certNumId, familyPhone: '137', familyMemberList: [LI, {}] }
-  const answer = { result: { data: { family } }, sent: { id: 1, form: archive } } as unknown as MatchedResult
-  await archiveUpload.finish!([answer], {})
+  const uploadResult = {
+    result: { data: { family } },
+    sent: { id: 1, form: archive },
+  } as unknown as MatchedResult
+  await archiveUpload.finish!([uploadResult], {})
   const [row] = await findModel<{ data: string }>('familyFile', 'true')
   expect(row).toMatchObject({ houseNum: 'H1', familyPhone: '137', uploadStatus: '已上传' })
   expect(parseRecord(row!.data)).toEqual(family)
 })
 
-it('knows the household that the server opened for a new head before their number was corrected', async () => {
+it('finds the household that the server created under the former ID number of its head', async () => {
   await updateRecordsAfterSave(archive, [])
-  const former = { certNumId: '110119197003150158', infoNum: 'N7' }
-  const family = { houseNum: 'H1', headCertNum: former.certNumId, familyMemberList: [former] }
-  const answer = { result: { data: { family, infoNum: 'N7' } }, sent: { id: 1, form: archive } }
-  await archiveUpload.finish!([answer as unknown as MatchedResult], {})
+  const formerIdentity = { certNumId: '110119197003150158', infoNum: 'N7' }
+  const family = { houseNum: 'H1', headCertNum: formerIdentity.certNumId, familyMemberList: [formerIdentity] }
+  const uploadResult = { result: { data: { family, infoNum: 'N7' } }, sent: { id: 1, form: archive } }
+  await archiveUpload.finish!([uploadResult as unknown as MatchedResult], {})
   expect(await findModel('familyFile')).toMatchObject([
     { houseNum: 'H1', headCertNum: LI.certNumId, uploadStatus: '未上传' },
   ])
 })
 
-it('names each step that failed and still takes the others', async () => {
+it('reports a failed step and runs the others', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await addModel('familyFile', { id: 1 })
   installTestPlatform()

@@ -1,4 +1,4 @@
-/** Stores an archive. The household and the first visits that follow from it come after it, each by itself. */
+/** Saves an archive, and then updates the resident's household and first visits. */
 import { getCompeleteData } from '@/common/completeness'
 import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
@@ -11,42 +11,40 @@ import { type RecordEdit, type SavedRow, saveRecord } from '@/records/store-reco
 import { parseRecord, type StoredRecord } from '@/records/stored'
 import { markRecordsAsRenumbered } from '@/sync/renumbered'
 import { cancelFirstVisit, createFirstVisit } from './first-visits'
-import type { FirstVisit } from './form'
+import type { FirstVisitKind } from './form'
 import { saveHouseholdOfHead } from './household'
 import { archiveToForm } from './open'
 import { formToArchive, type ListedDisease } from './record'
 
-/** By these the server knows one particular archive. */
+/** The server assigns these values to one archive, so a copy must not have them. */
 const SERVER_KEYS = ['id', 'versionNo', 'infoNum', 'barcodeNum', 'inputter', 'inputterId']
 
 export const getCompleteness = (record: StoredRecord): string =>
   getCompeleteData(record, archiveCompletenessKeys)
 
-/** What a new archive may take over from this one. */
 export const copyAsNewArchive = (archive: StoredRecord): StoredRecord => ({
   ...Object.fromEntries(Object.entries(archive).filter(([key]) => !SERVER_KEYS.includes(key))),
   id: '',
   infoNum: '',
 })
 
-/** `diseases` are those that the form asks about, `isHealthy` says that the resident has none. */
 export async function saveArchive(
   { id, read, shown, now }: RecordEdit,
   diseases: readonly ListedDisease[],
-  isHealthy: boolean,
+  hasNoDiseases: boolean,
 ): Promise<SavedRow> {
-  const complete = (form: FormRecord): FormRecord => ({
+  const addCompleteness = (form: FormRecord): FormRecord => ({
     ...form,
     compeleteRate: getCompleteness(formToArchive(form, diseases)),
   })
-  let told: string | undefined
-  const stored = await saveRecord({
+  let successMessage: string | undefined
+  const savedRow = await saveRecord({
     table: 'profile',
     edit: {
       id,
       read,
-      shown: complete(shown),
-      now: complete(id === undefined ? copyAsNewArchive(now) : now),
+      shown: addCompleteness(shown),
+      now: addCompleteness(id === undefined ? copyAsNewArchive(now) : now),
     },
     toRecord({ data }) {
       const record = parseRecord(data)
@@ -60,59 +58,59 @@ export async function saveArchive(
       compeleteRate: toText(record.compeleteRate),
       divisionId: toText(record.divisionId),
       specPopClass: toText(record.specPopClass),
-      data: JSON.stringify(formToArchive(record, diseases, isHealthy)),
+      data: JSON.stringify(formToArchive(record, diseases, hasNoDiseases)),
     }),
-    async updateRelatedRecords(tx, before, record) {
-      const corrected = await correctResidentInRecords(tx, before, record)
-      if (!corrected) return
-      const keepsNumber = isSameIdNumber(before.certNumId, record.certNumId)
-      if (!keepsNumber) await markRecordsAsRenumbered(tx, record.certNumId)
-      told = `保存成功，该居民的其他${corrected}条记录也已更正${keepsNumber ? '姓名' : '身份证号'}`
+    async updateRelatedRecords(tx, formerArchive, record) {
+      const correctedCount = await correctResidentInRecords(tx, formerArchive, record)
+      if (!correctedCount) return
+      const isSameNumber = isSameIdNumber(formerArchive.certNumId, record.certNumId)
+      if (!isSameNumber) await markRecordsAsRenumbered(tx, record.certNumId)
+      successMessage = `保存成功，该居民的其他${correctedCount}条记录也已更正${isSameNumber ? '姓名' : '身份证号'}`
     },
   })
-  return { ...stored, told }
+  return { ...savedRow, told: successMessage }
 }
 
-interface Step {
+interface PostSaveStep {
   run: () => Promise<string | undefined>
-  failed: string
+  failureMessage: string
 }
 
 /**
- * What else a save brings about; `before` is the archive as it was until then, `ended` is for diseases that it had by
- * mistake. Each step says what it did, and one that fails doesn't keep the others back.
+ * Runs after a save. `visitsToCancel` belong to diseases that were removed from the archive. If a step fails, the others
+ * still run.
  */
 export async function updateRecordsAfterSave(
   record: StoredRecord,
-  visits: readonly FirstVisit[],
-  before: StoredRecord = {},
-  ended: readonly FirstVisit[] = [],
+  visitsToCreate: readonly FirstVisitKind[],
+  formerArchive: StoredRecord = {},
+  visitsToCancel: readonly FirstVisitKind[] = [],
 ): Promise<{ done: string[]; failed: string[] }> {
-  const steps: Step[] = [
+  const steps: PostSaveStep[] = [
     ...(record.householderRel === 'y'
-      ? [{ run: () => saveHouseholdOfHead(record, before), failed: '新建家庭档案 出错啦' }]
+      ? [{ run: () => saveHouseholdOfHead(record, formerArchive), failureMessage: '新建家庭档案 出错啦' }]
       : []),
-    ...visits.map((visit) => ({
+    ...visitsToCreate.map((visit) => ({
       run: async () =>
         (await createFirstVisit(visit, record)) ? `已创建${DISEASES[visit].name}随访` : undefined,
-      failed: `创建${DISEASES[visit].name}随访出错啦`,
+      failureMessage: `创建${DISEASES[visit].name}随访出错啦`,
     })),
-    ...ended.map((visit) => ({
+    ...visitsToCancel.map((visit) => ({
       run: async () =>
         (await cancelFirstVisit(visit, record)) ? `已取消未填写的${DISEASES[visit].name}随访` : undefined,
-      failed: `取消${DISEASES[visit].name}随访出错啦`,
+      failureMessage: `取消${DISEASES[visit].name}随访出错啦`,
     })),
   ]
-  const done: string[] = []
-  const failed: string[] = []
-  for (const { run, failed: message } of steps) {
+  const successMessages: string[] = []
+  const failureMessages: string[] = []
+  for (const { run, failureMessage } of steps) {
     try {
-      const told = await run()
-      if (told) done.push(told)
+      const successMessage = await run()
+      if (successMessage) successMessages.push(successMessage)
     } catch (error) {
-      console.error(message, errorText(error))
-      failed.push(message)
+      console.error(failureMessage, errorText(error))
+      failureMessages.push(failureMessage)
     }
   }
-  return { done, failed }
+  return { done: successMessages, failed: failureMessages }
 }

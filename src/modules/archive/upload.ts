@@ -26,75 +26,91 @@ import { getItemData } from '@/upload/answers/results'
 import { byResident, copyServerFields } from '@/upload/kind-parts'
 import type { MatchedResult, UploadKind } from '@/upload/types'
 import { getRegionLevels } from './addresses'
-import { EVENTS } from './record'
+import { MEDICAL_EVENTS } from './record'
 
-/** A row that the server keeps may come without a value. */
-const isEntered = ({ id, value }: StoredRecord) =>
+/** Returns whether a disease was entered. Rows that the server already has may lack a value. */
+const hasContent = ({ id, value }: StoredRecord) =>
   isBlank(value) ? !isBlank(id) : (value as string | unknown[]).length > 0
 
-/** An archive has two lines for operations, injuries and transfusions each, which say "有" before anything is entered. */
-const isBlankLine = ({ id, historyName, descr, definiteDate }: StoredRecord) =>
-  EVENTS.some(({ code }) => code === historyName) && [id, descr, definiteDate].every(isBlank)
+/**
+ * Returns whether a row for an operation, injury or transfusion has no details. Such rows have the value "有" from the
+ * start.
+ */
+const isEmptyEvent = ({ id, historyName, descr, definiteDate }: StoredRecord) =>
+  MEDICAL_EVENTS.some(({ code }) => code === historyName) && [id, descr, definiteDate].every(isBlank)
 
-/** Rows of the history in which nothing was entered stay here. */
+/** Omits rows of the medical history in which nothing was entered. */
 function toItem(archive: StoredRecord): StoredRecord {
   const history = archive.basicInfoHistoryList
   return {
     ...archive,
     ...(Array.isArray(history) && {
-      basicInfoHistoryList: toRecords(history).filter((row) => isEntered(row) && !isBlankLine(row)),
+      basicInfoHistoryList: toRecords(history).filter((row) => hasContent(row) && !isEmptyEvent(row)),
     }),
     ...(isSettingOn(useAppStore().setOptions.usePlatformRegion) && getRegionLevels(archive)),
   }
 }
 
 /**
- * The household that comes back with an archive. It completes the one that was opened here for its head, or the device
- * has none. One with a number is known already, and a synchronisation brings what is new in it.
+ * Saves the household that the server returns with an archive. If the stored one has a number, the next
+ * synchronisation updates it instead.
  */
-async function takeHousehold(head: unknown, family: StoredRecord): Promise<void> {
+async function saveReturnedHousehold(headIdNumber: unknown, family: StoredRecord): Promise<void> {
   const rows = await sqlModel<{ id: number; houseNum: string }>(
     `SELECT id, houseNum FROM familyFile
      WHERE (${HOUSEHOLD_HEAD_CONDITION} OR ${HOUSEHOLD_MEMBER_CONDITION} OR houseNum = ?2) AND ${notDeletedCondition()}`,
-    [head, family.houseNum],
+    [headIdNumber, family.houseNum],
   )
   if (rows.some(({ houseNum }) => houseNum)) return
   await mergeRequestedRecords(businessTables.familyFile, [{ record: toFamilyFile(family), rows }])
 }
 
 /**
- * Whoever joined a household before the server had numbered their archive gets the number there, too, as long as the
- * household waits for its upload. Contracts tell people by this number, and until then by the name.
+ * Adds a new archive number to the resident's entries in unsent households. Contracts identify members by this number,
+ * and without it by their name.
  */
-async function numberMember(tx: Tx, certNumId: unknown, infoNum: unknown) {
+async function addArchiveNumber(tx: Tx, certNumId: unknown, infoNum: unknown) {
   const rows = await tx.sqlModel<{ id: number; data: string }>(
     `SELECT id, data FROM familyFile WHERE ${HOUSEHOLD_MEMBER_CONDITION} AND ${buildUnsentCondition(businessTables.familyFile)} AND ${notDeletedCondition()}`,
     [certNumId],
   )
-  const numbered = <Row extends StoredRecord>(list: readonly Row[], isTheirs: (row: Row) => boolean) => {
-    const [own, ...namesakes] = list.filter((row) => !row.infoNum && isTheirs(row))
-    return list.map((row) => (row === own && !namesakes.length ? { ...row, infoNum } : row))
+  const addNumberToRow = <Row extends StoredRecord>(
+    list: readonly Row[],
+    isOwnRow: (row: Row) => boolean,
+  ) => {
+    const [matchingRow, ...otherMatches] = list.filter((row) => !row.infoNum && isOwnRow(row))
+    return list.map((row) => (row === matchingRow && !otherMatches.length ? { ...row, infoNum } : row))
   }
   for (const { id, data } of rows) {
     const household = parseHousehold(data)
     if (!household) continue
     const { familyMemberList, contractFormList } = household
-    const changed = {
+    const numberedHousehold = {
       ...household,
-      familyMemberList: numbered(familyMemberList, (member) => isSameIdNumber(member.certNumId, certNumId)),
+      familyMemberList: addNumberToRow(familyMemberList, (member) =>
+        isSameIdNumber(member.certNumId, certNumId),
+      ),
       contractFormList: contractFormList.map((contract) => {
-        const owners = mapLinesToMembers(contract.contractItemList, familyMemberList)
-        const isTheirs = (line: ContractLine) => isSameIdNumber(owners.get(line)?.certNumId, certNumId)
-        return { ...contract, contractItemList: numbered(contract.contractItemList, isTheirs) }
+        const membersByLine = mapLinesToMembers(contract.contractItemList, familyMemberList)
+        const isResidentsLine = (line: ContractLine) =>
+          isSameIdNumber(membersByLine.get(line)?.certNumId, certNumId)
+        return { ...contract, contractItemList: addNumberToRow(contract.contractItemList, isResidentsLine) }
       }),
     }
-    if (!isSameValue(changed, household))
-      await tx.editRow('familyFile', id, { data: JSON.stringify(changed) })
+    if (!isSameValue(numberedHousehold, household))
+      await tx.editRow('familyFile', id, { data: JSON.stringify(numberedHousehold) })
   }
 }
 
-/** The household may still have its head under a number that was corrected since. The server's own one stays. */
-const isHeadOf = ({ headCertNum, familyMemberList }: StoredRecord, certNumId: unknown, infoNum: unknown) =>
+/**
+ * Returns whether the resident is the household's head. The server may still have the head's former ID number, so the
+ * archive number is compared, too.
+ */
+const isHeadOfHousehold = (
+  { headCertNum, familyMemberList }: StoredRecord,
+  certNumId: unknown,
+  infoNum: unknown,
+) =>
   isBlank(headCertNum) ||
   isSameIdNumber(headCertNum, certNumId) ||
   toRecords(familyMemberList).some(
@@ -104,18 +120,22 @@ const isHeadOf = ({ headCertNum, familyMemberList }: StoredRecord, certNumId: un
       isSameIdNumber(member.certNumId, headCertNum),
   )
 
-/** One after the other: two residents of a household bring the same one. */
-async function takeHouseholds(answers: readonly MatchedResult[]): Promise<string[]> {
-  for (const { result, sent } of answers) {
-    const { family: received, infoNum } = getItemData(result)
-    const family = isRecord(received) ? withLocalKeys('household', received) : {}
+/** Runs one after the other, because two residents may return the same household. */
+async function saveReturnedHouseholds(results: readonly MatchedResult[]): Promise<string[]> {
+  for (const { result, sent } of results) {
+    const { family: receivedFamily, infoNum } = getItemData(result)
+    const family = isRecord(receivedFamily) ? withLocalKeys('household', receivedFamily) : {}
     const { certNumId } = sent.form
     try {
-      // It may have been corrected since the archive was sent.
-      const [now = { certNumId }] = await sqlModel('SELECT certNumId FROM profile WHERE id = ?', [sent.id])
-      if (infoNum) await runInTransaction((tx) => numberMember(tx, now.certNumId, infoNum))
-      const head = isHeadOf(family, certNumId, infoNum) ? now.certNumId : family.headCertNum
-      if (family.houseNum) await takeHousehold(head, family)
+      // The ID number may have been corrected since the archive was sent.
+      const [currentArchive = { certNumId }] = await sqlModel('SELECT certNumId FROM profile WHERE id = ?', [
+        sent.id,
+      ])
+      if (infoNum) await runInTransaction((tx) => addArchiveNumber(tx, currentArchive.certNumId, infoNum))
+      const headIdNumber = isHeadOfHousehold(family, certNumId, infoNum)
+        ? currentArchive.certNumId
+        : family.headCertNum
+      if (family.houseNum) await saveReturnedHousehold(headIdNumber, family)
     } catch (error) {
       console.error('家庭档案保存失败', error)
     }
@@ -133,5 +153,5 @@ export const archiveUpload: UploadKind = {
   columns: ['infoNum'],
   fields: archiveCompletenessKeys,
   ifUnanswered: { askFor: 'basicInfoVO' },
-  finish: takeHouseholds,
+  finish: saveReturnedHouseholds,
 }
