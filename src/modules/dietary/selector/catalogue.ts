@@ -1,13 +1,13 @@
-/** What can be recommended: the platform's products, with what their descriptions say. */
+/** Reads the products that doctors can recommend, and searches them. */
 import { toText } from '@/common/values'
 import { sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { findValueAfterLabel, plainText } from '@/visits/form/dietary/catalogue'
 
-/** Of a package. */
+/** A product within a package. */
 export interface PackagePart {
   name: string
-  /** None for a part that no product is named after. */
+  /** Undefined if no product has this name. */
   id?: number | string
   unique_code?: string
   diseaseType?: string
@@ -22,31 +22,39 @@ export interface Product {
   cate_name: string
   diseaseType: string
   diseaseName: string
-  /** Its name. A package is named after its parts, joined by "+". */
+  /** The name. A package has the names of its parts, joined by "+". */
   content: string
   image: string
   description: string
-  /** Everything by which it can be found, in small letters. */
+  /** The text that is searched, in lower case. */
   words: string
-  /** Of a package that a doctor has put together here. */
+  /** Set for a package that the doctor has created or edited here. */
   composition?: readonly PackagePart[]
 }
 
 export const ALL_TYPES = '全部'
 const NO_TYPE = '未分类'
 
-type Row = Pick<
+type CatalogueRow = Pick<
   TableRow<'tcm_product'>,
   'id' | 'store_name' | 'description' | 'image' | 'unique_code' | 'cate_name'
 > &
   Pick<TableRow<'tcm_category'>, 'diseaseType' | 'diseaseName'>
 
-function toProduct({ id, store_name, description, image, unique_code, cate_name, ...disease }: Row): Product {
+function toProduct({
+  id,
+  store_name,
+  description,
+  image,
+  unique_code,
+  cate_name,
+  ...disease
+}: CatalogueRow): Product {
   const html = toText(description)
   const diseaseType = disease.diseaseType || NO_TYPE
   const diseaseName = (html && findValueAfterLabel('疾病名称', html)) || toText(disease.diseaseName)
-  const named = [diseaseType, disease.diseaseName, diseaseName, store_name]
-  const words = [...named, plainText(html, ' '), id].join(' ').toLowerCase()
+  const searchableNames = [diseaseType, disease.diseaseName, diseaseName, store_name]
+  const words = [...searchableNames, plainText(html, ' '), id].join(' ').toLowerCase()
   return {
     id: id ?? '',
     unique_code: toText(unique_code),
@@ -61,50 +69,53 @@ function toProduct({ id, store_name, description, image, unique_code, cate_name,
 }
 
 export async function readCatalogue(): Promise<Product[]> {
-  const rows = await sqlModel<Row>(
+  const rows = await sqlModel<CatalogueRow>(
     `SELECT product.id, store_name, description, image, unique_code, product.cate_name, diseaseType, diseaseName
      FROM tcm_product AS product LEFT JOIN tcm_category AS category ON cate_id = category.id`,
   )
   return rows.map(toProduct)
 }
 
-/** What its description says, for the one that the doctor looks at. A stored one has its memo alone. */
+/** Finds the details in the product's description. Stored products have only a memo. */
 export function parseProductDescription({ description, memo }: { description?: string; memo?: string }) {
   const html = toText(description)
-  const value = (label: string) => (html ? findValueAfterLabel(label, html) : '')
+  const findValue = (label: string) => (html ? findValueAfterLabel(label, html) : '')
   return {
-    symptom: value('症状'),
-    dose: value('剂量'),
-    times: value('次数'),
-    memo: toText(memo) || value('备注') || (value('疾病名称') ? '' : plainText(html, ' ')),
+    symptom: findValue('症状'),
+    dose: findValue('剂量'),
+    times: findValue('次数'),
+    memo: toText(memo) || findValue('备注') || (findValue('疾病名称') ? '' : plainText(html, ' ')),
   }
 }
 
-/** The types of diseases, and the diseases of each. */
-export function categoryTree(products: readonly Product[]): { type: string; names: string[] }[] {
-  const types = new Map<string, Set<string>>()
+/** Returns the types of diseases with their diseases. */
+export function getCategoryTree(products: readonly Product[]): { type: string; names: string[] }[] {
+  const namesByType = new Map<string, Set<string>>()
   for (const { diseaseType, diseaseName } of products) {
-    const names = types.get(diseaseType) ?? new Set()
+    const names = namesByType.get(diseaseType) ?? new Set()
     if (diseaseName && diseaseName !== ALL_TYPES) names.add(diseaseName)
-    types.set(diseaseType, names)
+    namesByType.set(diseaseType, names)
   }
-  return [...types]
+  return [...namesByType]
     .map(([type, names]) => ({ type, names: [...names].sort() }))
     .sort((one, other) => one.type.localeCompare(other.type, 'zh'))
 }
 
-export interface Wanted {
+export interface ProductFilter {
   keyword: string
   type: string
   name: string
 }
 
-export const filterProducts = (products: readonly Product[], { keyword, type, name }: Wanted): Product[] => {
-  const word = keyword.trim().toLowerCase()
+export const filterProducts = (
+  products: readonly Product[],
+  { keyword, type, name }: ProductFilter,
+): Product[] => {
+  const searchText = keyword.trim().toLowerCase()
   return products.filter(
     (product) =>
       (!type || product.diseaseType === type) &&
       (!name || product.diseaseName === name) &&
-      (!word || product.words.includes(word)),
+      (!searchText || product.words.includes(searchText)),
   )
 }

@@ -1,12 +1,12 @@
-/** Packages of several products. The platform sells some; a doctor can change them, or put new ones together. */
+/** Packages combine several products. The platform sells some, and doctors can edit these or create their own. */
 import { generateLocalRowId } from '@/common/row-id'
 import { toText } from '@/common/values'
 import { type PackagePart, type Product, parseProductDescription } from './catalogue'
 
 export const isPackage = ({ content }: Pick<Product, 'content'>): boolean => content.includes('+')
 
-const OWN = 'custom_'
-export const isOwnPackage = (id: unknown): boolean => toText(id).startsWith(OWN)
+const OWN_PACKAGE_PREFIX = 'custom_'
+export const isOwnPackage = (id: unknown): boolean => toText(id).startsWith(OWN_PACKAGE_PREFIX)
 
 export const toPart = (product: Product): PackagePart => {
   const { id, content, unique_code, diseaseType, diseaseName } = product
@@ -15,8 +15,8 @@ export const toPart = (product: Product): PackagePart => {
 }
 
 /**
- * With one more of a part, or one less. A part at 0 stays in sight: one that the platform doesn't sell alone could not be
- * found again.
+ * Keeps a part with the count 0, so that the doctor can add it again. The search doesn't find parts that aren't sold
+ * separately.
  */
 export const changePartCount = (
   parts: readonly PackagePart[],
@@ -25,36 +25,39 @@ export const changePartCount = (
 ): PackagePart[] =>
   parts.map((part) => (part.name === name ? { ...part, count: Math.max(0, part.count + difference) } : part))
 
-/** "决明子茶x2+山楂荷叶茶" has two of the first. */
+/** Finds the parts in the name of a package: "决明子茶x2+山楂荷叶茶" contains two of the first product. */
 export function getPackageParts(
   { content, composition }: Product,
   products: readonly Product[],
 ): PackagePart[] {
   if (composition) return composition.map((part) => ({ ...part }))
-  const named = new Map(products.map((product) => [product.content, product]))
+  const productsByName = new Map(products.map((product) => [product.content, product]))
   const parts = new Map<string, PackagePart>()
-  for (const written of content.split('+').map((name) => name.trim())) {
-    const [, shortName = written, times = '1'] = named.has(written)
+  for (const partText of content.split('+').map((name) => name.trim())) {
+    const [, shortName = partText, times = '1'] = productsByName.has(partText)
       ? []
-      : (/^(.+?)x(\d+)$/.exec(written) ?? [])
-    const product = named.get(shortName)
+      : (/^(.+?)x(\d+)$/.exec(partText) ?? [])
+    const product = productsByName.get(shortName)
     const count = (parts.get(shortName)?.count ?? 0) + Number(times)
     parts.set(shortName, { ...(product ? toPart(product) : { name: shortName }), count })
   }
   return [...parts.values()]
 }
 
-const withCounts = (parts: readonly PackagePart[]): string =>
+const joinNamesWithCounts = (parts: readonly PackagePart[]): string =>
   parts.map(({ name, count }) => (count > 1 ? `${name}x${count}` : name)).join('+')
 
-/** Two of one product are a package, too. */
-const oneByOne = (parts: readonly PackagePart[]): string =>
+/** Repeats the names, so that even two of one product contain a "+" and count as a package. */
+const joinRepeatedNames = (parts: readonly PackagePart[]): string =>
   parts.flatMap(({ name, count }) => Array<string>(count).fill(name)).join('+')
 
-/** A changed one, or one from nothing. It lives as long as the form: what is stored are its parts. */
-export function createPackage(counted: readonly PackagePart[], from: Partial<Product>): Product {
-  const parts = counted.filter(({ count }) => count > 0)
-  const content = from.id ? withCounts(parts) : oneByOne(parts)
+/**
+ * Creates a new package, or an edited copy of `original`. It exists until the form is closed, because records store only
+ * its parts.
+ */
+export function createPackage(editedParts: readonly PackagePart[], original: Partial<Product>): Product {
+  const parts = editedParts.filter(({ count }) => count > 0)
+  const content = original.id ? joinNamesWithCounts(parts) : joinRepeatedNames(parts)
   return {
     unique_code: '',
     cate_name: '',
@@ -62,10 +65,10 @@ export function createPackage(counted: readonly PackagePart[], from: Partial<Pro
     diseaseName: '',
     image: '',
     description: '',
-    ...from,
-    id: `${OWN}${generateLocalRowId()}`,
+    ...original,
+    id: `${OWN_PACKAGE_PREFIX}${generateLocalRowId()}`,
     content,
-    words: `${from.words ?? from.cate_name ?? ''} ${content}`.toLowerCase(),
+    words: `${original.words ?? original.cate_name ?? ''} ${content}`.toLowerCase(),
     composition: parts,
   }
 }

@@ -1,4 +1,4 @@
-/** The chosen products with their amounts, and how they are stored. */
+/** The selected products with their counts, and how they are stored. */
 import { toText } from '@/common/values'
 import type { CareItem } from '../record'
 import { type PackagePart, parseProductDescription } from './catalogue'
@@ -10,30 +10,38 @@ export interface SelectedProduct extends CareItem {
   composition?: readonly PackagePart[]
 }
 
-type Named = Pick<CareItem, 'id' | 'content' | 'name'>
+type ItemIdentity = Pick<CareItem, 'id' | 'content' | 'name'>
 
-/** What has no number is told by its name. */
-const keyOf = ({ id, content, name }: Named) => toText(id) || `name ${content || name}`
+/** Items without an ID are identified by their name. */
+const getItemKey = ({ id, content, name }: ItemIdentity) => toText(id) || `name ${content || name}`
 
-export const isSameItem = (one: Named, other: Named): boolean => keyOf(one) === keyOf(other)
+export const isSameItem = (one: ItemIdentity, other: ItemIdentity): boolean =>
+  getItemKey(one) === getItemKey(other)
 
-export const countOf = (chosen: readonly SelectedProduct[], item: Named): number =>
-  chosen.find((one) => isSameItem(one, item))?.count ?? 0
+export const countOf = (selectedProducts: readonly SelectedProduct[], item: ItemIdentity): number =>
+  selectedProducts.find((one) => isSameItem(one, item))?.count ?? 0
 
 export const addProduct = (
-  chosen: readonly SelectedProduct[],
+  selectedProducts: readonly SelectedProduct[],
   item: Omit<SelectedProduct, 'count'>,
 ): SelectedProduct[] =>
-  countOf(chosen, item)
-    ? chosen.map((one) => (isSameItem(one, item) ? { ...one, count: one.count + 1 } : one))
-    : [...chosen, { ...item, count: 1 }]
+  countOf(selectedProducts, item)
+    ? selectedProducts.map((one) => (isSameItem(one, item) ? { ...one, count: one.count + 1 } : one))
+    : [...selectedProducts, { ...item, count: 1 }]
 
-/** The last one goes by the bin alone. */
-export const decrementProduct = (chosen: readonly SelectedProduct[], item: Named): SelectedProduct[] =>
-  chosen.map((one) => (isSameItem(one, item) && one.count > 1 ? { ...one, count: one.count - 1 } : one))
+/** Never removes the last one: the doctor has a delete button for that. */
+export const decrementProduct = (
+  selectedProducts: readonly SelectedProduct[],
+  item: ItemIdentity,
+): SelectedProduct[] =>
+  selectedProducts.map((one) =>
+    isSameItem(one, item) && one.count > 1 ? { ...one, count: one.count - 1 } : one,
+  )
 
-export const removeProduct = (chosen: readonly SelectedProduct[], item: Named): SelectedProduct[] =>
-  chosen.filter((one) => !isSameItem(one, item))
+export const removeProduct = (
+  selectedProducts: readonly SelectedProduct[],
+  item: ItemIdentity,
+): SelectedProduct[] => selectedProducts.filter((one) => !isSameItem(one, item))
 
 function toCareItem(item: Partial<SelectedProduct>, count: number): CareItem {
   const { id, name, content, diseaseType, diseaseName, unit, price } = item
@@ -49,7 +57,7 @@ function toCareItem(item: Partial<SelectedProduct>, count: number): CareItem {
     unit: unit || 'g',
     memo: parseProductDescription(item).memo,
     price,
-    // What earlier versions noted of a food stays, though nobody is asked for it any more.
+    // Keeps the food details of earlier versions, although no form asks for them any more.
     dose,
     times,
     amount,
@@ -57,18 +65,18 @@ function toCareItem(item: Partial<SelectedProduct>, count: number): CareItem {
   }
 }
 
-/** As the record keeps it: of a doctor's own package its parts, and of what was chosen in two ways the sum. */
-export function toStoredProducts(chosen: readonly SelectedProduct[]): CareItem[] {
-  const items = chosen.flatMap((item) =>
+/** Splits the doctor's own packages into their parts, and adds up products that were selected twice. */
+export function toStoredProducts(selectedProducts: readonly SelectedProduct[]): CareItem[] {
+  const items = selectedProducts.flatMap((item) =>
     item.composition
       ? item.composition.map((part) => toCareItem(part, part.count * item.count))
       : [toCareItem(item, Number(item.count) || 1)],
   )
-  const merged: CareItem[] = []
+  const mergedItems: CareItem[] = []
   for (const item of items) {
-    const known = merged.find((one) => isSameItem(one, item))
-    if (known) known.count += item.count
-    else if (item.count > 0) merged.push({ ...item })
+    const sameItem = mergedItems.find((one) => isSameItem(one, item))
+    if (sameItem) sameItem.count += item.count
+    else if (item.count > 0) mergedItems.push({ ...item })
   }
-  return merged
+  return mergedItems
 }

@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest'
-import { filterProducts, type Product, parseProductDescription as read } from './catalogue'
+import { filterProducts, type Product, parseProductDescription } from './catalogue'
 import { changePartCount, createPackage, getPackageParts, isPackage, toPart } from './packages'
 import { addProduct, decrementProduct, toStoredProducts } from './selection'
 
-const product = (id: number, content: string, description = ''): Product => ({
+const createProduct = (id: number, content: string, description = ''): Product => ({
   id,
   content,
   description,
@@ -14,37 +14,37 @@ const product = (id: number, content: string, description = ''): Product => ({
   image: '',
   words: content.toLowerCase(),
 })
-const [tea, rice, both] = [
-  product(1, '决明子茶'),
-  product(2, '薏米粉 A'),
-  product(3, '决明子茶x2+薏米粉 A+无名'),
+const [tea, rice, teaAndRice] = [
+  createProduct(1, '决明子茶'),
+  createProduct(2, '薏米粉 A'),
+  createProduct(3, '决明子茶x2+薏米粉 A+无名'),
 ]
-const products = [tea!, rice!, both!]
+const products = [tea!, rice!, teaAndRice!]
 
-it('reads a package by its name, changes it, and stores its parts together with what was chosen alone', () => {
-  const parts = getPackageParts(both!, products)
+it('stores the parts of an edited package together with the same products selected alone', () => {
+  const parts = getPackageParts(teaAndRice!, products)
   expect(parts.map(({ id, count }) => [id, count])).toEqual([
     [1, 2],
     [2, 1],
     [undefined, 1],
   ])
-  const without = changePartCount(changePartCount(parts, '薏米粉 A', 1), '无名', -1)
-  // It can be brought back.
-  expect(without.map(({ count }) => count)).toEqual([2, 2, 0])
-  const own = createPackage(without, both!)
-  expect(own.content).toBe('决明子茶x2+薏米粉 Ax2')
-  const chosen = addProduct(addProduct(addProduct([], tea!), own), own)
-  expect(toStoredProducts(chosen).map(({ id, count }) => [id, count])).toEqual([
+  const editedParts = changePartCount(changePartCount(parts, '薏米粉 A', 1), '无名', -1)
+  // The removed part stays, so that the doctor can add it again.
+  expect(editedParts.map(({ count }) => count)).toEqual([2, 2, 0])
+  const ownPackage = createPackage(editedParts, teaAndRice!)
+  expect(ownPackage.content).toBe('决明子茶x2+薏米粉 Ax2')
+  const selectedProducts = addProduct(addProduct(addProduct([], tea!), ownPackage), ownPackage)
+  expect(toStoredProducts(selectedProducts).map(({ id, count }) => [id, count])).toEqual([
     [1, 5],
     [2, 4],
   ])
-  expect(decrementProduct(decrementProduct(chosen, own), own)[1]?.count).toBe(1)
+  expect(decrementProduct(decrementProduct(selectedProducts, ownPackage), ownPackage)[1]?.count).toBe(1)
 })
 
-it('lets two of one product be a package of the doctor’s own', () =>
+it('treats two of one product as a package', () =>
   expect(isPackage(createPackage([{ ...toPart(tea!), count: 2 }], {}))).toBe(true))
 
-it('keeps parts without a number apart by their names', () => {
+it('stores parts without an ID separately by their names', () => {
   const parts = [
     { name: '甲', count: 1 },
     { name: '乙', count: 2 },
@@ -65,7 +65,12 @@ it.each([
   ['<p>次症</p><p>无其他症状</p><p>备注</p><p>温服</p>', { symptom: '', dose: '', times: '', memo: '温服' }],
   ['<div>健脾&nbsp;<b>祛湿</b></div>', { symptom: '', dose: '', times: '', memo: '健脾 祛湿' }],
   ['', { symptom: '', dose: '', times: '', memo: '' }],
-])('understands a description like %s', (html, told) => expect(read(product(1, 'x', html))).toEqual(told))
+])('finds the details in a description such as %s', (html, details) =>
+  expect(parseProductDescription(createProduct(1, 'x', html))).toEqual(details),
+)
 
-it('finds products by any of their words, whatever the case', () =>
-  expect(filterProducts(products, { keyword: ' 粉 a', type: '高血压', name: '' })).toEqual([rice, both]))
+it('searches the products’ texts regardless of case', () =>
+  expect(filterProducts(products, { keyword: ' 粉 a', type: '高血压', name: '' })).toEqual([
+    rice,
+    teaAndRice,
+  ]))
