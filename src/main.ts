@@ -26,7 +26,7 @@ import {
   readSystemInfo,
   recordLaunch,
   reduceLogging,
-  reportClosedDatabase,
+  reportDatabaseOpenFailure,
   requestPersistentStorage,
   storeForOfflineOrWarn,
   warnIfClockIsBehind,
@@ -72,7 +72,7 @@ async function start(): Promise<void> {
   app.mount('#app')
 
   // Opens the database in the background, so that the first page appears at once.
-  const databaseOpening = prepareDatabase().then(() => true, reportClosedDatabase)
+  const databaseOpening = prepareDatabase().then(() => true, reportDatabaseOpenFailure)
 
   await readSystemInfo()
   await platform.navigation.relaunch(getFirstPage())

@@ -1,11 +1,11 @@
-/** How each kind of a resident's records is found, by the key of its menu entry. */
+/** Maps the `routeKey` of a menu entry to the function that finds the resident's record. */
 import type { DetailResolver, KindDetailResolver } from '@/navigation/way-to-record'
 import { type KindsWithLoader, recordKinds } from '@/records/kinds'
 
-interface WithWay {
+interface ResolverLoader {
   way: { key: string; find: () => Promise<KindDetailResolver> }
 }
-const kinds: KindsWithLoader<WithWay> = recordKinds
+const kinds: KindsWithLoader<ResolverLoader> = recordKinds
 
 export const DETAIL_ROUTES: ReadonlyMap<string, DetailResolver> = new Map(
   Object.values(kinds).flatMap((kind) => {

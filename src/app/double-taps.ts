@@ -2,58 +2,58 @@ import { contentChange, DOUBLE_TAP_MS } from '@/widgets/drawn'
 
 const SAME_PLACE_PX = 24
 
-const layerOf = ({ target }: Event) =>
+const getLayer = ({ target }: Event) =>
   target instanceof Element ? target.closest('main, [role="dialog"], [role="menu"], [role="listbox"]') : null
 const isPage = (layer: Element | null) => layer?.localName === 'main'
-/** It stands at the same place on each page. */
+/** The header is at the same place on every page, so a tap on it is always meant for it. */
 const isInHeader = ({ target }: Event) => target instanceof Element && !!target.closest('main > header')
 
 /**
- * Whoever taps twice means what stood there at the first tap. A question, popup or page that has come under the finger
- * since then doesn't take the second half: it would delete without having asked, or close what has just opened. Nor does
- * anything take a tap that was made before it was drawn, of which a slow phone tells a second later.
+ * Ignores taps that were meant for former content. The second half of a double tap could otherwise hit a question, popup
+ * or page that has just appeared under the finger, and delete something unasked. A slow phone may also report a tap a
+ * second late, when new content has been drawn.
  */
 export function ignoreLateDoubleTaps(): void {
-  let last = { layer: null as Element | null, x: 0, y: 0, time: Number.NEGATIVE_INFINITY }
-  /** What took the first of several taps that the browser counts together. */
-  let first: Element | null | undefined
+  let lastTap = { layer: null as Element | null, x: 0, y: 0, time: Number.NEGATIVE_INFINITY }
+  /** The layer that received the first of several quick taps, or undefined if that tap was ignored. */
+  let firstTapLayer: Element | null | undefined
 
-  /** Until when a tap at the same place means what stood there before. */
-  function endOfRest(layer: Element | null): number {
+  /** Returns the time until which a tap at the same place counts as meant for the former content. */
+  function getGracePeriodEnd(layer: Element | null): number {
     const end = contentChange.drawnAt + contentChange.restMs
-    const isUncovered = isPage(layer) && !isPage(last.layer) && contentChange.drawnAt > last.time
-    return isUncovered ? end : Math.max(end, last.time + DOUBLE_TAP_MS)
+    const hasPopupClosed = isPage(layer) && !isPage(lastTap.layer) && contentChange.drawnAt > lastTap.time
+    return hasPopupClosed ? end : Math.max(end, lastTap.time + DOUBLE_TAP_MS)
   }
 
-  function isLate(event: MouseEvent, layer: Element | null): boolean {
-    const { clientX: x, clientY: y, timeStamp: time, detail: count } = event
+  function isMeantForFormerContent(event: MouseEvent, layer: Element | null): boolean {
+    const { clientX: x, clientY: y, timeStamp: time, detail: tapCount } = event
     if (time < contentChange.drawnAt && !isInHeader(event)) return true
-    if (layer === last.layer) return false
-    const isSamePlace = Math.hypot(x - last.x, y - last.y) < SAME_PLACE_PX
-    return isSamePlace && (time < endOfRest(layer) || (count > 2 && layer !== first))
+    if (layer === lastTap.layer) return false
+    const isSamePlace = Math.hypot(x - lastTap.x, y - lastTap.y) < SAME_PLACE_PX
+    return isSamePlace && (time < getGracePeriodEnd(layer) || (tapCount > 2 && layer !== firstTapLayer))
   }
 
-  const refuse = (event: Event) => {
+  const cancelEvent = (event: Event) => {
     event.preventDefault()
     event.stopPropagation()
   }
   document.addEventListener(
     'click',
     (event) => {
-      // What the keyboard or the application itself clicks has no place.
+      // Clicks by the keyboard or by the application itself have no position.
       if (!event.isTrusted || !event.detail) return
-      const layer = layerOf(event)
-      const late = isLate(event, layer)
-      if (event.detail === 1) first = late ? undefined : layer
-      if (late) refuse(event)
-      else last = { layer, x: event.clientX, y: event.clientY, time: event.timeStamp }
+      const layer = getLayer(event)
+      const shouldIgnore = isMeantForFormerContent(event, layer)
+      if (event.detail === 1) firstTapLayer = shouldIgnore ? undefined : layer
+      if (shouldIgnore) cancelEvent(event)
+      else lastTap = { layer, x: event.clientX, y: event.clientY, time: event.timeStamp }
     },
     { capture: true },
   )
   document.addEventListener(
     'dblclick',
     (event) => {
-      if (layerOf(event) !== first) refuse(event)
+      if (getLayer(event) !== firstTapLayer) cancelEvent(event)
     },
     { capture: true },
   )

@@ -1,4 +1,4 @@
-/** Offers a doctor the records that were being written when the device closed the application. */
+/** Offers unsaved records to the doctor after the device has closed the application. */
 import { deleteInterruptedForm, readInterruptedForms } from '@/forms/interrupted'
 import { getOpenRecord } from '@/navigation/open-record'
 import { navigationState } from '@/navigation/shared-state'
@@ -7,14 +7,14 @@ import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
 import { deleteDraft, readUnsavedDrafts } from '@/visits/page/draft'
 
-interface Left {
+interface UnsavedRecord {
   title: string
   goOn: () => Promise<void>
   drop: () => void
 }
 
-/** Those on tabs beside an open visit wait by themselves. */
-const leftRecords = (): Left[] => [
+/** Returns the interrupted forms, and the drafts of visits that were left for another tab. */
+const findUnsavedRecords = (): UnsavedRecord[] => [
   ...readInterruptedForms().map((interrupted) => {
     const { title, route, certNumId, query } = interrupted
     return {
@@ -35,18 +35,20 @@ const leftRecords = (): Left[] => [
   })),
 ]
 
-/** The home page has no module's menu, and whoever has saved the record may come to its list. */
-function openMenu(): void {
+/** Shows the menu of the record's module, so that the doctor can get to its list. The home page has none. */
+function showModuleMenu(): void {
   const module = navigationState.navMenuList.find(({ id }) => id === getOpenRecord()?.moduleId)
   if (module) useAppStore().setActiveMenuList(module.pageList)
 }
 
-/** By title. They are offered again at the next start. */
-const postponed = new Set<string>()
+/** Titles of the records that aren't offered again before the next start. */
+const postponedTitles = new Set<string>()
 
-/** Once the doctor is at the home page: one after the other until they go on with one. */
+/** Offers one record after the other, until the doctor continues with one. */
 export async function offerInterruptedForms(): Promise<void> {
-  for (const { title, goOn, drop } of leftRecords().filter(({ title }) => !postponed.has(title))) {
+  for (const { title, goOn, drop } of findUnsavedRecords().filter(
+    ({ title }) => !postponedTitles.has(title),
+  )) {
     const answer = await platform.feedback.decide<'continue' | 'drop'>({
       title: '继续上次的填写？',
       content: `${title}还没有保存，应用就被关闭了`,
@@ -56,8 +58,8 @@ export async function offerInterruptedForms(): Promise<void> {
       ],
       cancel: '以后再说',
     })
-    if (answer === 'continue') return goOn().then(openMenu)
+    if (answer === 'continue') return goOn().then(showModuleMenu)
     if (answer === 'drop') drop()
-    else postponed.add(title)
+    else postponedTitles.add(title)
   }
 }

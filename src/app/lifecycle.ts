@@ -1,4 +1,4 @@
-/** What runs when the application comes to the front, goes to the back, or fails outside a page. */
+/** Responds when the application is shown or hidden, and when a component fails. */
 import { maskPersonalData } from '@/common/mask'
 import { $toast } from '@/common/toast'
 import { journal } from '@/database/journal'
@@ -8,14 +8,14 @@ import { fileLogger } from '@/logging/file-logger'
 import { platform } from '@/platform'
 import { runMaintenance } from './maintenance'
 
-function show(): void {
+function onShow(): void {
   setDictionaryMap()
   journal.resume()
   resumeDevices()
 }
 
-/** Lines of the journal are flushed last, so that none stays in memory while the device may end us. */
-function hide(): void {
+/** Writes the journal and the logs to their files at once, because the device may close a hidden application. */
+function onHide(): void {
   fileLogger.info('APP-LIFE', 'App 进入后台')
   journal.drainPending()
   journal.pause()
@@ -24,9 +24,9 @@ function hide(): void {
 }
 
 export function watchVisibility(): void {
-  platform.runtime.onShow(show)
-  platform.runtime.onHide(hide)
-  show()
+  platform.runtime.onShow(onShow)
+  platform.runtime.onHide(onHide)
+  onShow()
 }
 
 export function recordComponentError(
@@ -40,6 +40,6 @@ export function recordComponentError(
     'VUE-ERROR',
     maskPersonalData(`${name} :: ${info} :: ${error instanceof Error ? error.stack : String(error)}`),
   )
-  // Whoever tapped a button would otherwise see nothing happen.
+  // Otherwise, the button that the doctor has tapped would seem to do nothing.
   $toast('出错了，刚才的操作可能没有完成', 'warning')
 }

@@ -1,35 +1,35 @@
 /**
- * A link or a bookmark may name a page that no menu leads to: "#/pages/demo/tijian/niao". It opens above the home page,
- * once somebody is logged in.
+ * Opens the page of a link or bookmark, such as "#/pages/demo/tijian/niao", above the home page. Some pages
+ * are in no menu and can only be opened this way.
  */
 import { findPage } from '@/navigation/registry'
 import { platform } from '@/platform'
 import { normalizePagePath, parseAddress } from '@/platform/address'
 import { useUserStore } from '@/store/user'
 
-/** Waits until it can be opened. */
-let linked = ''
+/** Empty, or the page to open as soon as the doctor is logged in. */
+let linkedPath = ''
 
-/** The browser's address forgets the page at once: the back key would open it again. */
-function takeLink(): void {
+/** Removes the link from the browser's address. Otherwise, the back key would open the page again. */
+function captureLink(): void {
   if (!location.hash) return
-  // Whoever sends a link decides which page opens, and nothing of what it shows.
-  linked = parseAddress(location.hash.slice(1)).path
+  // Ignores the link's parameters, because a stranger may have sent it: it must not decide what the page shows.
+  linkedPath = parseAddress(location.hash.slice(1)).path
   history.replaceState(history.state, '', location.pathname)
 }
 
 export async function openLinkedPage(): Promise<void> {
-  const path = linked
-  linked = ''
-  // "#/" is the home page.
+  const path = linkedPath
+  linkedPath = ''
+  // "#/" stands for the home page, which is open already.
   if (normalizePagePath(path) && !findPage(path)?.entry) await platform.navigation.open(path)
 }
 
-/** A link may also be opened while the application runs. Without a login it waits for the home page. */
+/** Also notices links that are opened while the application runs. */
 export function watchLinks(): void {
-  takeLink()
+  captureLink()
   addEventListener('hashchange', () => {
-    takeLink()
+    captureLink()
     if (useUserStore().isTokenValid()) void openLinkedPage()
   })
 }

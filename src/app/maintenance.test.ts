@@ -6,7 +6,7 @@ import { runMaintenance } from './maintenance'
 
 vi.mock('@/database/health/vacuum')
 
-it('leaves the database to a synchronisation that goes on behind another application', async () => {
+it('doesn’t compact the database while a synchronisation runs in the background', async () => {
   installTestPlatform()
   syncProgress.running = true
   runMaintenance()

@@ -1,6 +1,6 @@
 /**
- * Compacting the database locks it for the whole run, so while the doctor works the pages scroll but don't answer
- * a tap. It therefore runs when the application is hidden; a run that never gets hidden does it after an hour.
+ * Compacting locks the database: pages would scroll, but not respond to taps. It therefore runs when the application is
+ * hidden, or after an hour if that never happens.
  */
 import { getDbFileBytes, vacuumDatabase } from '@/database/health/vacuum'
 import { isAppBusy } from '@/guards/at-work'
@@ -40,9 +40,9 @@ async function runVacuumWithEvidence(reason: string): Promise<void> {
   fileLogger.warn('DB-LOCK', 'VACUUM 完成', { reason, costMs: Date.now() - startedAt, dbMB })
 }
 
-/** From the first time the application is hidden, hiding it is the only occasion. */
+/** Called each time the application is hidden. The fallback is no longer needed then. */
 export function runMaintenance(): void {
   clearTimeout(vacuumFallbackTimer)
-  // A synchronisation goes on while the screen is dark, and would wait for the database until it fails.
+  // A synchronisation continues while the application is hidden, and would fail if the database was locked for long.
   if (!isAppBusy()) void runVacuumWithEvidence('切后台')
 }

@@ -1,6 +1,6 @@
 /**
- * The modules of the home page with their menus. An entry is offered once its page is in the page table; what the
- * account may open is asked elsewhere.
+ * Creates the modules of the home page with their menus, from the kinds of records. Leaves out entries whose page isn't
+ * registered.
  */
 import { isSettingOn } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
@@ -11,43 +11,48 @@ import { type MenuEntry, type MenuModule, MODULE_IDS } from '@/store/menu'
 
 const kinds: readonly RecordKind[] = Object.values(recordKinds)
 
-const opens = ({ url }: MenuEntry) => findPage(url) !== undefined
+const hasPage = ({ url }: MenuEntry) => findPage(url) !== undefined
 
-/** The lists of a module; `name1` is what an entry is called while a resident's record is open. */
-const menuOf = (module: MenuName, settings: SetOptions): MenuEntry[] =>
+/** Returns the menu of a module with several kinds of records. */
+const createModuleMenu = (module: MenuName, settings: SetOptions): MenuEntry[] =>
   kinds
     .flatMap(({ name: name1, list: url = '', page: url1, way, menus }) => {
-      const line = menus?.[module]
-      if (!line || (line.ifSet && !isSettingOn(settings[line.ifSet]))) return []
-      return { name: line.name, name1, type: line.type, url, url1, routeKey: way?.key }
+      const menuEntry = menus?.[module]
+      if (!menuEntry || (menuEntry.ifSet && !isSettingOn(settings[menuEntry.ifSet]))) return []
+      return { name: menuEntry.name, name1, type: menuEntry.type, url, url1, routeKey: way?.key }
     })
-    .filter(opens)
+    .filter(hasPage)
 
-/** A module for one kind of records, without a way between a resident's records. */
-function pagesOf(kind: RecordKindName, name: string): MenuEntry[] {
+/** Returns the menu of a module with a single kind of records: the page for a new record, and the list. */
+function createSingleKindMenu(kind: RecordKindName, name: string): MenuEntry[] {
   const { page, list = '' }: RecordKind = recordKinds[kind]
   const entries = [
     { name, type: '1', url: page },
     { name: `${name}列表`, type: '2', url: list },
   ]
-  return entries.filter(opens)
+  return entries.filter(hasPage)
 }
 
-/** Modules whose pages the server allows or forbids, in the order of the cards. `index` is what a tap on one opens. */
+/** Returns the modules that depend on the server's permissions, in the order of the cards. */
 export function totalMenuList(settings: SetOptions): MenuModule[] {
   const modules: MenuModule[] = [
-    { id: MODULE_IDS.checkups, name: '体检', index: 0, pageList: pagesOf('checkup', '体检') },
+    { id: MODULE_IDS.checkups, name: '体检', index: 0, pageList: createSingleKindMenu('checkup', '体检') },
     {
       id: MODULE_IDS.constitutions,
       name: '老年人中医药',
       index: 0,
-      pageList: pagesOf('constitution', '中医药'),
+      pageList: createSingleKindMenu('constitution', '中医药'),
     },
-    { id: MODULE_IDS.followUps, name: '随访', index: 0, pageList: menuOf('followUps', settings) },
-    { id: MODULE_IDS.contracts, name: '家医签约', index: 1, pageList: menuOf('contracts', settings) },
+    { id: MODULE_IDS.followUps, name: '随访', index: 0, pageList: createModuleMenu('followUps', settings) },
+    {
+      id: MODULE_IDS.contracts,
+      name: '家医签约',
+      index: 1,
+      pageList: createModuleMenu('contracts', settings),
+    },
   ]
   return modules.filter(({ pageList }) => pageList.length)
 }
 
-/** What a resident's record page offers when no module has been opened. */
-export const getDefaultDetailMenu = (): readonly MenuEntry[] => menuOf('followUps', {})
+/** Returns the menu of a record page that was opened without a module. */
+export const getDefaultDetailMenu = (): readonly MenuEntry[] => createModuleMenu('followUps', {})

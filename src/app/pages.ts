@@ -1,4 +1,3 @@
-/** Every page that can be opened. Titles, flags and modules are read from here by header, router and store. */
 import {
   BLANK_PAGE,
   HOME_PAGE,
@@ -13,13 +12,13 @@ import type { PageLoader } from '@/platform'
 import { type KindsWithLoader, recordKinds } from '@/records/kinds'
 import { MODULE_IDS } from '@/store/menu'
 
-interface WithPages {
+interface PageLoaders {
   showPage: PageLoader
   showList: PageLoader
 }
-const kinds: KindsWithLoader<WithPages> = recordKinds
+const kinds: KindsWithLoader<PageLoaders> = recordKinds
 
-/** Shows one record, and can save it when the doctor moves on to another of the resident's. */
+/** Pages that show a single record. They can save it before the doctor switches to another record of the resident. */
 const recordPages = Object.values(kinds).flatMap(
   ({ showPage: load, page: path, name, title = name, detailTitle = title, menu }): PageEntry[] =>
     load

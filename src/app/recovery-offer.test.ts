@@ -6,7 +6,7 @@ import { offerLostRecords } from './recovery-offer'
 
 vi.mock('@/database/recovery')
 
-it('looks as far back again at the next start when a recovery has failed', async () => {
+it('searches 30 days of the journal until a recovery succeeds, then 3 days', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   vi.useFakeTimers()
   const { feedback } = installTestPlatform()
@@ -14,12 +14,12 @@ it('looks as far back again at the next start when a recovery has failed', async
   vi.mocked(restoreFromLogs)
     .mockRejectedValueOnce(new Error('disk is full'))
     .mockResolvedValue({ total: 1, recovered: 1 } as never)
-  const daysAfterStart = async () => {
+  const recoverAndGetDays = async () => {
     feedback.answers.push(true)
     offerLostRecords()
     await vi.advanceTimersByTimeAsync(20_000)
     return getJournalDaysToCheck()
   }
-  expect([await daysAfterStart(), await daysAfterStart()]).toEqual([30, 3])
+  expect([await recoverAndGetDays(), await recoverAndGetDays()]).toEqual([30, 3])
   vi.useRealTimers()
 })

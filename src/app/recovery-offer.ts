@@ -5,7 +5,7 @@ import { platform } from '@/platform'
 
 const CHECK_DELAY_MS = 20_000
 
-/** Some seconds after the start, so that it never slows the doctor's first taps. */
+/** Searches the journal for lost records. Waits 20 seconds, so that this doesn't slow the doctor's first taps. */
 export function offerLostRecords(): void {
   setTimeout(() => {
     checkJournal().catch((error) => console.warn('检查操作日志失败', error))
@@ -14,23 +14,23 @@ export function offerLostRecords(): void {
 
 async function checkJournal(): Promise<void> {
   const days = getJournalDaysToCheck()
-  const missing = await findMissingSnapshotRecords(days)
-  if (!missing.length) return markJournalChecked()
-  const counts = new Map<string, number>()
-  for (const { table } of missing) counts.set(table, (counts.get(table) ?? 0) + 1)
-  const confirmed = await platform.feedback.ask({
+  const missingRecords = await findMissingSnapshotRecords(days)
+  if (!missingRecords.length) return markJournalChecked()
+  const countByTable = new Map<string, number>()
+  for (const { table } of missingRecords) countByTable.set(table, (countByTable.get(table) ?? 0) + 1)
+  const shouldRecover = await platform.feedback.ask({
     title: '检测到未写入的数据',
-    content: `有 ${missing.length} 条数据可能因程序异常退出未写入数据库：\n${describeCounts([...counts])}\n\n将从本地日志找回，已存在的数据不会被覆盖。`,
+    content: `有 ${missingRecords.length} 条数据可能因程序异常退出未写入数据库：\n${describeCounts([...countByTable])}\n\n将从本地日志找回，已存在的数据不会被覆盖。`,
     confirm: '立即找回',
     cancel: '稍后处理',
   })
-  if (!confirmed) return
+  if (!shouldRecover) return
   const isDone = await recoverRecords(days, {
     running: '找回中...',
     done: '找回完成',
     recovered: '找回',
     failed: () => '找回失败，可在设置-数据找回中重试',
   })
-  // Otherwise the next start offers it again.
+  // After a failure, the next start offers the recovery again.
   if (isDone) markJournalChecked()
 }

@@ -3,22 +3,22 @@ import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { warnIfClocksDiffer } from './start'
 
-let device: ReturnType<typeof installTestPlatform>
+let testPlatform: ReturnType<typeof installTestPlatform>
 
 beforeEach(() => {
-  device = installTestPlatform()
+  testPlatform = installTestPlatform()
   platform.runtime.versionCode = 2026122901
   vi.useFakeTimers({ now: new Date('2027-01-31T10:00') })
 })
 afterEach(() => void vi.useRealTimers())
 
 it.each([
-  ['another day', '2026-12-31T10:00', true],
-  ['a little before midnight', '2027-01-31T10:20', false],
-  ['another hour of the day', '2027-01-31T02:00', false],
-  ['a host at a day that has long passed', '2020-01-01T00:00', false],
-])('compares the clock with that of the host: %s', (_, hostTime, isAsked) => {
+  ['warns about another day', '2026-12-31T10:00', true],
+  ['accepts 20 minutes later', '2027-01-31T10:20', false],
+  ['accepts 8 hours earlier on the same day', '2027-01-31T02:00', false],
+  ['ignores a host with a date before the release', '2020-01-01T00:00', false],
+])('compares the device’s date with the host’s: %s', (_, hostTime, isWarned) => {
   warnIfClocksDiffer(Date.parse(hostTime))
-  expect(device.feedback.questions).toHaveLength(isAsked ? 1 : 0)
-  if (isAsked) expect(device.feedback.questions[0]!.content).toMatch(/2027年1月31日.*2026年12月31日/)
+  expect(testPlatform.feedback.questions).toHaveLength(isWarned ? 1 : 0)
+  if (isWarned) expect(testPlatform.feedback.questions[0]!.content).toMatch(/2027年1月31日.*2026年12月31日/)
 })

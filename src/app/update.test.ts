@@ -8,40 +8,40 @@ import { checkVerAndUpdata } from './update'
 
 vi.mock('@/platform/browser/new-version')
 
-let putInUse: () => Promise<void>
-/** A message that came a moment ago isn't repeated, so the tests lie apart. */
+let activateNewVersion: () => Promise<void>
+/** Later in each test, because the same message isn't repeated within two seconds. */
 let now = Date.now()
 
 beforeEach(() => {
   now += 10_000
   vi.useFakeTimers({ now })
   setActivePinia(createPinia())
-  putInUse = vi.fn(async () => {})
-  vi.mocked(fetchNewVersion).mockResolvedValue(putInUse)
+  activateNewVersion = vi.fn(async () => {})
+  vi.mocked(fetchNewVersion).mockResolvedValue(activateNewVersion)
   return () => vi.useRealTimers()
 })
 
-function startDevice(reply: () => HttpReply) {
-  const device = installTestPlatform(reply)
+function installPlatform(respond: () => HttpReply) {
+  const testPlatform = installTestPlatform(respond)
   platform.runtime.versionCode = 105
   platform.runtime.restart = vi.fn()
-  return device.feedback
+  return testPlatform.feedback
 }
 
-const reply =
+const createReply =
   (version: unknown, status = 200) =>
   () => ({ status, data: { version } })
-const noNetwork = () => {
+const failRequest = () => {
   throw new Error('request:fail')
 }
 
 it.each<[string, () => HttpReply, string]>([
-  ['the same version', reply(105), '已经是最新版本'],
-  ['no usable version', reply('soon'), '检测版本失败'],
-  ['an error', reply(106, 500), '检测版本失败'],
-  ['nothing', noNetwork, '检测版本失败'],
-])('answers who asked when the host sends %s, and is silent at the start', async (_case, answer, toast) => {
-  const feedback = startDevice(answer)
+  ['that there is no newer version', createReply(105), '已经是最新版本'],
+  ['an unusable reply', createReply('soon'), '检测版本失败'],
+  ['an error of the host', createReply(106, 500), '检测版本失败'],
+  ['a missing network', failRequest, '检测版本失败'],
+])('reports %s only if the doctor has asked for the check', async (_case, respond, toast) => {
+  const feedback = installPlatform(respond)
   await checkVerAndUpdata()
   expect([feedback.toasts, feedback.waits]).toEqual([[], []])
   await checkVerAndUpdata(true, true)
@@ -49,8 +49,8 @@ it.each<[string, () => HttpReply, string]>([
   expect(feedback.questions).toEqual([])
 })
 
-it('offers a newer version, and loads it when the doctor agrees', async () => {
-  const feedback = startDevice(reply('106'))
+it('offers a newer version, and restarts with it when the doctor agrees', async () => {
+  const feedback = installPlatform(createReply('106'))
   await checkVerAndUpdata(true, true)
   expect(fetchNewVersion).not.toHaveBeenCalled()
   feedback.answers.push(true)
@@ -61,17 +61,17 @@ it('offers a newer version, and loads it when the doctor agrees', async () => {
     { ...question, cancel: false },
   ])
   await vi.waitFor(() => expect(platform.runtime.restart).toHaveBeenCalled())
-  expect(putInUse).toHaveBeenCalled()
+  expect(activateNewVersion).toHaveBeenCalled()
 })
 
-it('asks about unsaved changes before the application loads anew', async () => {
-  const feedback = startDevice(reply(106))
+it('asks about unsaved changes before the restart', async () => {
+  const feedback = installPlatform(createReply(106))
   await platform.navigation.open('/record')
   const [page] = platform.navigation.pages()
   guardUnsavedChanges(page!, { hasUnsavedChanges: () => true, save: async () => true, dropChanges: () => {} })
   feedback.answers.push(true, 'cancel')
   await checkVerAndUpdata()
-  expect(putInUse).not.toHaveBeenCalled()
+  expect(activateNewVersion).not.toHaveBeenCalled()
   feedback.answers.push(true, 'secondary')
   await checkVerAndUpdata()
   expect(platform.runtime.restart).toHaveBeenCalled()

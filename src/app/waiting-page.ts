@@ -1,9 +1,9 @@
-/** What stands on the screen while there is no page yet. */
+/** Shows notices before the first page appears. */
 import { claimDevice, whenDeviceIsFree } from '@/platform/browser/single-tab'
 
-const FAILED =
+const START_FAILED_MESSAGE =
   '应用没有打开。请重新打开；如果仍然如此，请检查网络和设备的存储空间，并联系管理员。已保存的记录没有删除。'
-const INSECURE = '请用 https 开头的地址打开应用：浏览器只允许这样的地址在设备上保存数据。'
+const INSECURE_ADDRESS_MESSAGE = '请用 https 开头的地址打开应用：浏览器只允许这样的地址在设备上保存数据。'
 
 function showNotice(text: string): HTMLElement {
   const notice = document.createElement('p')
@@ -14,14 +14,17 @@ function showNotice(text: string): HTMLElement {
   return notice
 }
 
-/** An error before the first page is there would leave the doctor in front of an empty screen. */
+/** Without this notice, an error during the start would leave the screen empty. */
 export function explainFailedStart(): void {
   addEventListener('error', () => {
-    if (!document.querySelector('main, .start-notice')) showNotice(isSecureContext ? FAILED : INSECURE)
+    if (!document.querySelector('main, .start-notice'))
+      showNotice(isSecureContext ? START_FAILED_MESSAGE : INSECURE_ADDRESS_MESSAGE)
   })
 }
 
-/** Resolves once this page may use the stored data. Until then it says where the application is open. */
+/**
+ * Resolves as soon as this page may use the stored data. Until then, a notice asks the doctor to use the other window.
+ */
 export async function waitForOtherTabToClose(): Promise<void> {
   if (await claimDevice()) return
   const notice = showNotice('应用已在另一个窗口打开。请回到那个窗口继续使用；关闭它以后，这里会自动打开。')

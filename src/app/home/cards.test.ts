@@ -21,40 +21,46 @@ const pages = [
 ]
 registerPages(pages.map((path) => ({ path, title: '', load: () => Promise.reject(new Error('not opened')) })))
 
-const open = (...paths: string[]): PermissionItem[] => paths.map((path) => ({ path, isOpen: 1, status: 1 }))
-const always = { 心电衣: ['心电衣'], 设置: ['设置'] }
+const allow = (...paths: string[]): PermissionItem[] => paths.map((path) => ({ path, isOpen: 1, status: 1 }))
+const fixedCards = { 心电衣: ['心电衣'], 设置: ['设置'] }
 
 it.each<[string, PermissionItem[], boolean, Record<string, string[]>]>([
   [
-    'says nothing',
+    'sends no permissions',
     [],
     false,
-    { 随访: ['档案列表', '高血压列表', '个人签约管理'], 家医签约: ['个人档案', '个人签约管理'], ...always },
+    {
+      随访: ['档案列表', '高血压列表', '个人签约管理'],
+      家医签约: ['个人档案', '个人签约管理'],
+      ...fixedCards,
+    },
   ],
   [
-    'allows a module without its pages, and closes another one',
-    [...open('jktj', 'pages/demo/followList/copd-followList'), { path: '/followvisit', isOpen: 0 }],
+    'allows a module without its pages, and forbids another one',
+    [...allow('jktj', 'pages/demo/followList/copd-followList'), { path: '/followvisit', isOpen: 0 }],
     false,
-    { 体检: [], 家医签约: ['个人档案', '个人签约管理'], ...always },
+    { 体检: [], 家医签约: ['个人档案', '个人签约管理'], ...fixedCards },
   ],
   [
-    'allows the check-ups of an account that wants them among the visits',
-    [...open('pages/demo/tijian/tjList', 'pages/demo/fang/familyList'), { path: 'householdsign', status: 0 }],
+    'allows the check-ups, which a setting moves to the visits',
+    [
+      ...allow('pages/demo/tijian/tjList', 'pages/demo/fang/familyList'),
+      { path: 'householdsign', status: 0 },
+    ],
     true,
-    { 随访: ['档案列表', '高血压列表', '个人签约管理', '体检管理', '家庭医生签约'], ...always },
+    { 随访: ['档案列表', '高血压列表', '个人签约管理', '体检管理', '家庭医生签约'], ...fixedCards },
   ],
 ])(
-  'offers what exists and may be opened when the server %s',
+  'shows the existing pages that are allowed if the server %s',
   (_case, menuList, followupNavPhysical, cards) => {
-    const shown = buildCards(readPermissions(menuList), { followupNavPhysical }).map(({ name, pageList }) => [
-      name,
-      pageList.map((page) => page.name),
-    ])
-    expect(shown).toEqual(Object.entries(cards))
+    const shownCards = buildCards(readPermissions(menuList), { followupNavPhysical }).map(
+      ({ name, pageList }) => [name, pageList.map((page) => page.name)],
+    )
+    expect(shownCards).toEqual(Object.entries(cards))
   },
 )
 
-it('names the account, the doctor and the village, as far as they are known', () => {
+it('shows the account, the doctor and the selected grid, if there are any', () => {
   expect(loginAccountTip({})).toBe('')
   setCachedConfig('townsVillagesList', [{ villageCode: '43', villageName: '河湾村' }])
   platform.storage.set('divisionId', '43')

@@ -1,4 +1,4 @@
-/** Which cards the home page shows for this account, and what a tap on one of them opens. */
+/** Builds the cards of the home page, depending on the account's permissions. */
 import { getHostSettings } from '@/config/host-settings'
 import type { SetOptions, UserInfo } from '@/config/types'
 import { getGridName } from '@/dictionary/dict-data'
@@ -8,10 +8,10 @@ import { hasMenuPermission, type MenuModule } from '@/store/menu'
 import type { MenuPermission } from '@/store/permissions'
 import { totalMenuList } from '../menus'
 
-/** For everybody, as far as their pages exist. */
-function fixedModules(): MenuModule[] {
+/** Returns the modules that need no permission. */
+function getFixedModules(): MenuModule[] {
   const { ecg } = getHostSettings()
-  const monitorList = {
+  const ecgMonitorEntry = {
     name: '心电衣',
     type: '1',
     url: WEB_VIEW_PAGE,
@@ -19,7 +19,7 @@ function fixedModules(): MenuModule[] {
     externalUrl: `${ecg}/?#/patientManagement/monitorList`,
   }
   return [
-    ...(ecg ? [{ id: '/ecg-cloth', name: '心电衣', index: 0, pageList: [monitorList] }] : []),
+    ...(ecg ? [{ id: '/ecg-cloth', name: '心电衣', index: 0, pageList: [ecgMonitorEntry] }] : []),
     ...(findPage(SETTINGS_PAGE)
       ? [
           {
@@ -34,17 +34,17 @@ function fixedModules(): MenuModule[] {
 }
 
 export function buildCards(permission: MenuPermission, settings: SetOptions): MenuModule[] {
-  const allowed = totalMenuList(settings)
+  const permittedModules = totalMenuList(settings)
     .filter(({ id }) => hasMenuPermission(id, permission))
     .map((module) => ({
       ...module,
       pageList: module.pageList.filter(({ url }) => hasMenuPermission(url, permission)),
     }))
-  return [...allowed, ...fixedModules()]
+  return [...permittedModules, ...getFixedModules()]
 }
 
-/** The village that was chosen last in a list. */
-function chosenGrid(): string {
+/** Returns the name of the grid that the doctor last selected in a list. */
+function getSelectedGridName(): string {
   try {
     return getGridName(platform.storage.get('divisionId'))
   } catch (error) {
@@ -53,8 +53,8 @@ function chosenGrid(): string {
   }
 }
 
-/** Who is logged in, and for which village. */
+/** Returns the line below the cards, such as "demo | 周明慧 | 所属网格：河湾村". */
 export function loginAccountTip({ account, doctorInfo }: UserInfo): string {
-  const grid = chosenGrid()
+  const grid = getSelectedGridName()
   return [account, doctorInfo?.name, grid && `所属网格：${grid}`].filter(Boolean).join(' | ')
 }
