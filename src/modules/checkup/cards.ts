@@ -1,67 +1,79 @@
-/** What the tabs of the check-up are made of. */
+/** Creates the cards for a tab of the check-up form. */
 import { safeDeepClone } from '@/common/clone'
 import { type FlatKey, flatten } from '@/common/flatten'
 import { toCodes } from '@/forms/conditions'
 import { type Card, type Field, type Form, keysOf } from '@/forms/types'
 import { blankCheckup, type Checkup } from './record'
 
-/** Names the sections of the row that can't be read. They stay as they are until the doctor begins them anew. */
+/**
+ * The form's record lists damaged sections under this key. A save leaves them unchanged until the doctor resets them.
+ */
 export const DAMAGED_SECTIONS_KEY = 'damaged'
 
-/** What the row keeps beside the sections, and the arm that is being measured, which isn't stored. */
+/** Keys outside the sections. `measuredArm` is only used by the form. */
 type HeaderKey = 'residentName' | 'certNumId' | 'barcodeNum' | 'measuredArm' | typeof DAMAGED_SECTIONS_KEY
 
 export type CheckupKey = FlatKey<Checkup> | HeaderKey
 export type CheckupField = Field<CheckupKey>
 export type CheckupCard = Card<CheckupKey>
 
-interface CardOfTab extends Pick<CheckupCard, 'title' | 'fields' | 'show' | 'nature'> {
-  /** The path that the doctor's menu must hold. */
-  right?: string
+interface TabCard extends Pick<CheckupCard, 'title' | 'fields' | 'show' | 'nature'> {
+  /** The card is shown only if the doctor's menu contains this path. */
+  permission?: string
 }
 
-const sectionOf = ({ fields }: CardOfTab): string =>
+const getSectionName = ({ fields }: TabCard): string =>
   fields
     .flatMap(keysOf)
     .find((key) => key.includes('.'))!
     .split('.')[0]!
 
-const isDamaged = (section: string) => ({ key: DAMAGED_SECTIONS_KEY, has: section }) as const
+const createDamagedCondition = (section: string) => ({ key: DAMAGED_SECTIONS_KEY, has: section }) as const
 
-function beginAnew(form: Form, section: string): void {
-  const blank = { [section]: safeDeepClone(blankCheckup[section as keyof Checkup]) }
-  const others = toCodes(form.record[DAMAGED_SECTIONS_KEY]).filter((other) => other !== section)
-  form.fill({ ...flatten(blank), [DAMAGED_SECTIONS_KEY]: others })
+function resetSection(form: Form, section: string): void {
+  const blankSection = { [section]: safeDeepClone(blankCheckup[section as keyof Checkup]) }
+  const otherDamagedSections = toCodes(form.record[DAMAGED_SECTIONS_KEY]).filter((other) => other !== section)
+  form.fill({ ...flatten(blankSection), [DAMAGED_SECTIONS_KEY]: otherDamagedSections })
 }
 
-/** Stands in place of the cards of a section that can't be read: blank ones would say that nothing was found. */
-const notice = (tab: string, section: string, title: string): CheckupCard => ({
+/** Replaces the cards of a damaged section. Blank cards would look as if nothing had been found. */
+const createDamageNotice = (tab: string, section: string, title: string): CheckupCard => ({
   title,
   tab,
-  show: { all: [{ state: tab }, isDamaged(section)] },
+  show: { all: [{ state: tab }, createDamagedCondition(section)] },
   fields: [
     {
       kind: 'derived',
       label: '内容已损坏，无法读取',
       text: () => '保存体检不会改动原来的内容。重新填写后才能上传。',
-      link: { label: '重新填写', run: (form) => beginAnew(form, section) },
+      link: { label: '重新填写', run: (form) => resetSection(form, section) },
       wide: true,
     },
   ],
 })
 
-/** The cards of a tab. The page's state tells which paths the doctor's menu holds. */
-export function createTabCards(tab: string, cards: readonly CardOfTab[]): CheckupCard[] {
-  const titlesOf = (section: string) =>
-    cards.filter((card) => sectionOf(card) === section).map(({ title }) => title)
+/**
+ * Creates the cards of a tab. `tab` is its menu path. The form's state contains the menu paths that the doctor may open.
+ */
+export function createTabCards(tab: string, cards: readonly TabCard[]): CheckupCard[] {
+  const getSectionTitles = (section: string) =>
+    cards.filter((card) => getSectionName(card) === section).map(({ title }) => title)
   return [
-    ...[...new Set(cards.map(sectionOf))].map((section) =>
-      notice(tab, section, titlesOf(section).join('、')),
+    ...[...new Set(cards.map(getSectionName))].map((section) =>
+      createDamageNotice(tab, section, getSectionTitles(section).join('、')),
     ),
     ...cards.map((card): CheckupCard => {
-      const { right, show, ...rest } = card
-      const conditions = [{ state: tab }, ...(right ? [{ state: right }] : []), ...(show ? [show] : [])]
-      return { ...rest, tab, show: { all: [...conditions, { not: isDamaged(sectionOf(card)) }] } }
+      const { permission, show, ...cardFields } = card
+      const conditions = [
+        { state: tab },
+        ...(permission ? [{ state: permission }] : []),
+        ...(show ? [show] : []),
+      ]
+      return {
+        ...cardFields,
+        tab,
+        show: { all: [...conditions, { not: createDamagedCondition(getSectionName(card)) }] },
+      }
     }),
   ]
 }

@@ -26,7 +26,7 @@ import {
   getInitialAnswers,
   getLevelName,
 } from './sections/self-care'
-import { canSelectTooth, checkToothData, normalizeToothSelection, TEETH_KEY } from './sections/teeth'
+import { canSelectToothFinding, checkToothData, normalizeToothSelection, TEETH_KEY } from './sections/teeth'
 import { toTimeUnitCode } from './sections/treatment'
 import { applyTemplate, type CheckupTemplate, deleteTemplate, readTemplates, saveTemplate } from './templates'
 import { checkupUpload } from './upload'
@@ -42,14 +42,14 @@ it.each([
   [2, { currentWeight: '65', bloodPressure: '140' }, 'diabatesFollowUpCurdrugstatList', '140'],
   [4, { bloodPressure: '140' }, 'copdFollowUpCurdrugstatList', ''],
 ])(
-  'begins a check-up from an old visit of type %i, and says its day',
-  async (type, visit, drugs, systolic) => {
+  'creates a check-up from an earlier visit of type %i, and shows where its values come from',
+  async (type, visit, drugsKey, systolic) => {
     const data = JSON.stringify({
       followupDate: '2020-04-20',
       certNumId: 'A',
       residentName: '王',
       ...visit,
-      [drugs]: [{ drugName: '氨氯地平', id: 1 }],
+      [drugsKey]: [{ drugName: '氨氯地平', id: 1 }],
     })
     navigationState.navData = { type: 'suifang', data: { type, data } }
     const { record, origins, id } = await openCheckup({ type: 'nav' })
@@ -58,7 +58,7 @@ it.each([
     expect(origins?.['comData.comBloodPressure.bloodPressureRight1']?.text).toBe(
       systolic ? '20年4月' : undefined,
     )
-    // The visit doesn't say what follows from height and weight.
+    // The visit has no body mass index, so it is calculated.
     expect(record['comData.comCheck.bodyMassIndex']).toBe(type === 1 ? '22.49' : '')
     expect(record.certNumId).toBe('A')
     const [drug] = record['treatmentData.treatmentMadications'] as FormRecord[]
@@ -66,26 +66,26 @@ it.each([
   },
 )
 
-it('goes on with the check-up of today, and fills its gaps from a visit of today', async () => {
+it('opens today’s check-up if the resident already has one, and fills its gaps from a visit of the same day', async () => {
   const systolic = 'comData.comBloodPressure.bloodPressureRight1'
-  const [height, weight, index] = ['height', 'weight', 'bodyMassIndex'].map(
+  const [height, weight, bodyMassIndex] = ['height', 'weight', 'bodyMassIndex'].map(
     (key) => `comData.comCheck.${key}`,
   )
-  const known = { certNumId: 'A', [systolic]: '166', [weight!]: '65' }
-  const stored = { ...createBlankCheckup(), ...known }
-  const { id } = await saveCheckup({ read: stored, shown: stored, now: stored })
-  const openedFrom = (followupDate: string) => {
+  const storedValues = { certNumId: 'A', [systolic]: '166', [weight!]: '65' }
+  const storedRecord = { ...createBlankCheckup(), ...storedValues }
+  const { id } = await saveCheckup({ read: storedRecord, shown: storedRecord, now: storedRecord })
+  const openFromVisit = (followupDate: string) => {
     const visit = { certNumId: 'A', systolicPress: '124', diastolicPress: '82', height: '170', weight: '80' }
     const data = JSON.stringify({ ...visit, followupDate })
     navigationState.navData = { type: 'suifang', data: { type: 1, data } }
     return openCheckup({ type: 'nav' })
   }
-  const filled = { ...known, [height!]: '170', [index!]: '22.49' }
-  expect(await openedFrom(today())).toMatchObject({ id, record: filled })
-  expect(await openedFrom('2026-01-02')).toMatchObject({ id, record: { ...known, [height!]: '' } })
+  const filledValues = { ...storedValues, [height!]: '170', [bodyMassIndex!]: '22.49' }
+  expect(await openFromVisit(today())).toMatchObject({ id, record: filledValues })
+  expect(await openFromVisit('2026-01-02')).toMatchObject({ id, record: { ...storedValues, [height!]: '' } })
 })
 
-it('leaves nothing of what the scale told of one resident beside the fields of the next', async () => {
+it('removes suggested scale readings as soon as the form is about another resident', async () => {
   const page: StackedPage = { key: 1, route: '', query: {}, component: {}, hooks: [] }
   platform.navigation.pages = () => [page]
   const state = { '/gensit': true, '/detection': true }
@@ -101,38 +101,44 @@ it('leaves nothing of what the scale told of one resident beside the fields of t
   expect(form.suggestions).toEqual({})
 })
 
-it('takes from a template what is usual, leaves what was answered, and the next one replaces it', () => {
-  const smoke = 'lifeData.lifeSmoke'
-  const first = {
+it('applies only the usual answers of a template, keeps typed ones, and replaces those of the last template', () => {
+  const smokingKey = 'lifeData.lifeSmoke'
+  const answers = {
     ...createBlankCheckup(),
     ...{ 'comData.comCheck.height': '170', 'peData.peOrgan.lelfEyeVision': '5.1' },
-    ...{ [`${smoke}.smokingInfoStatus`]: '3', [`${smoke}.smokingInfoDaily`]: '20' },
+    ...{ [`${smokingKey}.smokingInfoStatus`]: '3', [`${smokingKey}.smokingInfoDaily`]: '20' },
     ...{ 'lifeData.lifeEatHabits.eatingHabits': ['3'], 'oldElderData.totalResult': '3' },
     'treatmentData.treatmentMadications': [{ drugName: '氨氯地平' }],
     'treatmentData.treatmentHistorys': [{ hospType: '1', medicRecrdNum: 'Z7' }],
   }
-  saveTemplate(first, '吸烟')
+  saveTemplate(answers, '吸烟')
   expect(platform.storage.get('pushDatasMouldList')).not.toMatch(/氨氯地平|Z7|5\.1/)
-  // Templates that were made earlier hold all of it.
-  const old = { ...unflatten(first), idml: 5, titleml: '旧' } as CheckupTemplate
-  const [usual, own] = readTemplates()
+  // Older templates contain all values of the check-up.
+  const oldTemplate = { ...unflatten(answers), idml: 5, titleml: '旧' } as CheckupTemplate
+  const [presetTemplate, ownTemplate] = readTemplates()
 
   const form = useForm({ definition: checkupForm, record: createBlankCheckup(), settings: () => ({}) })
-  const start = { ...form.record }
+  const initialRecord = { ...form.record }
   form.fill({ 'lifeData.lifeEatHabits.eatingHabits': ['2'] })
-  const brought = (template: CheckupTemplate) => {
+  const applyAndGetChanges = (template: CheckupTemplate) => {
     applyTemplate(form, template)
-    return getChanges(start, form.record)
+    return getChanges(initialRecord, form.record)
   }
-  const smoker = { [`${smoke}.smokingInfoStatus`]: '3', [`${smoke}.smokingInfoDaily`]: '20' }
-  const typed = { 'lifeData.lifeEatHabits.eatingHabits': ['2'] }
-  expect(brought(old)).toEqual({ ...smoker, ...typed })
-  expect(form.origins[`${smoke}.smokingInfoDaily`]?.text).toBe('模版')
-  expect(brought(usual!)).toMatchObject({ ...typed, 'peData.peOrgan.lelfEyeVision': '4.9' })
-  expect(brought(own!)).toEqual({ ...smoker, ...typed })
+  const smokingAnswers = {
+    [`${smokingKey}.smokingInfoStatus`]: '3',
+    [`${smokingKey}.smokingInfoDaily`]: '20',
+  }
+  const typedAnswers = { 'lifeData.lifeEatHabits.eatingHabits': ['2'] }
+  expect(applyAndGetChanges(oldTemplate)).toEqual({ ...smokingAnswers, ...typedAnswers })
+  expect(form.origins[`${smokingKey}.smokingInfoDaily`]?.text).toBe('模版')
+  expect(applyAndGetChanges(presetTemplate!)).toMatchObject({
+    ...typedAnswers,
+    'peData.peOrgan.lelfEyeVision': '4.9',
+  })
+  expect(applyAndGetChanges(ownTemplate!)).toEqual({ ...smokingAnswers, ...typedAnswers })
 
-  deleteTemplate(own!)
-  expect(readTemplates()).toEqual([usual])
+  deleteTemplate(ownTemplate!)
+  expect(readTemplates()).toEqual([presetTemplate])
 })
 
 it.each([
@@ -140,28 +146,38 @@ it.each([
   [['jc_1', 'sx_3', 'cy_1', 'rc_2', 'hd_1'], 4, '2'],
   [['jc_3', 'sx_1', 'cy_1', 'rc_3', 'hd_2'], 9, '3'],
   [['jc_4', 'sx_3', 'cy_1', 'rc_4', 'hd_2'], 19, '4'],
-])('takes %j for a score of %i', (chosen, total, level) => {
+])('scores the self-care answers %j with %i points', (selectedValues, total, level) => {
   const questionnaire = createSelfCareQuestionnaire()
-  const answers = questionnaire.questions.map((question, index) => getAnswerValues(question, chosen[index]!))
+  const answers = questionnaire.questions.map((question, index) =>
+    getAnswerValues(question, selectedValues[index]!),
+  )
   const record = getAssessmentValues(questionnaire, {}, Object.assign({}, ...answers))
   expect(record).toMatchObject({ 'oldElderData.totolScore': total, 'oldElderData.totalResult': level })
-  const known = getInitialAnswers(questionnaire, record)
-  expect(questionnaire.questions.map(({ key }) => known[key])).toEqual(chosen)
+  const initialAnswers = getInitialAnswers(questionnaire, record)
+  expect(questionnaire.questions.map(({ key }) => initialAnswers[key])).toEqual(selectedValues)
 })
 
-it('keeps of the teeth only what belongs to a chosen finding, as long as that is chosen', () => {
-  const [lack, caries] = ['peData.peOrgan.toothLackLeftTop', 'peData.peOrgan.toothCariesLeftTop'] as const
+it('clears the tooth numbers of a deselected finding, and restores them when it is selected again', () => {
+  const [missingKey, decayedKey] = [
+    'peData.peOrgan.toothLackLeftTop',
+    'peData.peOrgan.toothCariesLeftTop',
+  ] as const
   const { field } = findField(checkupForm, TEETH_KEY)!
   const form = useForm({
     definition: checkupForm,
-    record: { [TEETH_KEY]: ['2', '3'], [lack]: '1', [caries]: '2' },
+    record: { [TEETH_KEY]: ['2', '3'], [missingKey]: '1', [decayedKey]: '2' },
     settings: () => ({}),
   })
-  const choose = (...codes: string[]) => {
+  const selectFindings = (...codes: string[]) => {
     form.set(field, TEETH_KEY, normalizeToothSelection(codes), 'change')
-    return [form.record[lack], form.record[caries]]
+    return [form.record[missingKey], form.record[decayedKey]]
   }
-  expect([choose('2'), choose('1', '2'), choose('3'), choose('2', '3')]).toEqual([
+  expect([
+    selectFindings('2'),
+    selectFindings('1', '2'),
+    selectFindings('3'),
+    selectFindings('2', '3'),
+  ]).toEqual([
     ['1', ''],
     ['', ''],
     ['', '2'],
@@ -171,60 +187,65 @@ it('keeps of the teeth only what belongs to a chosen finding, as long as that is
 })
 
 it.each([
-  { chosen: [], open: ['1', '2', '3'] },
-  { chosen: ['1'], open: ['1'] },
-  { chosen: ['2'], open: ['2', '3'] },
-  { chosen: ['1', '2'], open: ['1'] },
-])('lets the doctor tap $open while the teeth are $chosen', ({ chosen, open }) => {
-  const record = { 'peData.peOrgan.toothType': chosen }
-  expect(['1', '2', '3'].filter((code) => canSelectTooth(code, record))).toEqual(open)
+  { selected: [], selectable: ['1', '2', '3'] },
+  { selected: ['1'], selectable: ['1'] },
+  { selected: ['2'], selectable: ['2', '3'] },
+  { selected: ['1', '2'], selectable: ['1'] },
+])('allows the tooth findings $selectable while $selected are selected', ({ selected, selectable }) => {
+  const record = { 'peData.peOrgan.toothType': selected }
+  expect(['1', '2', '3'].filter((code) => canSelectToothFinding(code, record))).toEqual(selectable)
 })
 
-it('says that something was found with the first text, unless the doctor says otherwise', () => {
-  const key = 'healthEvaluation.hlthAssmt'
+it('sets the assessment to abnormal with the first finding, but keeps what the doctor selects afterwards', () => {
+  const assessmentKey = 'healthEvaluation.hlthAssmt'
   const form = useForm({
     definition: checkupForm,
-    record: { [key]: '1', [FINDINGS_KEY]: [''] },
+    record: { [assessmentKey]: '1', [FINDINGS_KEY]: [''] },
     settings: () => ({}),
   })
   const { field } = findField(checkupForm, FINDINGS_KEY)!
-  const write = (text: string) => {
+  const enterFinding = (text: string) => {
     form.set(field, FINDINGS_KEY, [text], 'input')
-    return form.record[key]
+    return form.record[assessmentKey]
   }
-  expect(['血压', ''].map(write)).toEqual(['2', '1'])
-  write('血压')
-  form.fill({ [key]: '1' })
-  expect(['血压高', '', '杂音'].map(write)).toEqual(['1', '1', '2'])
+  expect(['血压', ''].map(enterFinding)).toEqual(['2', '1'])
+  enterFinding('血压')
+  form.fill({ [assessmentKey]: '1' })
+  expect(['血压高', '', '杂音'].map(enterFinding)).toEqual(['1', '1', '2'])
 })
 
-it('says nothing that nobody has found out', () => {
+it('neither shows nor uploads anything that the doctor hasn’t entered', () => {
   expect(['', '2'].map(getLevelName)).toEqual(['未评估', '轻度依赖(4-8分)'])
-  // The library has the unit in words.
+  // Some drugs in the library have the unit as a text.
   expect(['日', '3', undefined].map(toTimeUnitCode)).toEqual(['5', '3', ''])
   const drugs = [{ id: '1', ...blankDrug }, { drugName: '氨氯地平' }]
   const stays = createBlankCheckup()['treatmentData.treatmentHistorys'] as FormRecord[]
-  const emptied = { ...stays[0], id: '7' }
-  const earlier = stays.map((stay) => ({ ...stay, id: '1' }))
-  const treatment = { treatmentMadications: drugs, treatmentHistorys: [...stays, emptied, ...earlier] }
+  const clearedStay = { ...stays[0], id: '7' }
+  const staysWithSameId = stays.map((stay) => ({ ...stay, id: '1' }))
+  const treatment = {
+    treatmentMadications: drugs,
+    treatmentHistorys: [...stays, clearedStay, ...staysWithSameId],
+  }
   const { oldElderData } = unflatten(createBlankCheckup())
   const row = { id: 1, treatmentData: JSON.stringify(treatment), oldElderData: JSON.stringify(oldElderData) }
   const item = checkupUpload.toItem?.(row, row)
   expect(item).toMatchObject({
-    treatmentData: { treatmentMadications: [{ drugName: '氨氯地平' }], treatmentHistorys: [emptied] },
+    treatmentData: { treatmentMadications: [{ drugName: '氨氯地平' }], treatmentHistorys: [clearedStay] },
   })
   expect(new Set(Object.values(item?.oldElderData as FormRecord))).toEqual(new Set(['']))
 })
 
-it('tells the server of a stay that was emptied, also when an earlier version had numbered both alike', () => {
+it('uploads a cleared stay, even if an earlier version gave both stays the same identifier', () => {
   const stays = createBlankCheckup()['treatmentData.treatmentHistorys'] as FormRecord[]
   const [hospital, sickbed] = stays.map((stay) => ({ ...stay, id: '1' }))
-  const rowWith = (...treatmentHistorys: unknown[]) => ({
+  const createRow = (...treatmentHistorys: unknown[]) => ({
     id: 1,
     treatmentData: JSON.stringify({ treatmentHistorys }),
   })
-  const stored = rowWith({ ...hospital, reason: '骨折' }, sickbed) as unknown as TableRow<'pushDatas'>
-  const [, other] = checkupRowToForm(stored)['treatmentData.treatmentHistorys'] as FormRecord[]
-  const row = rowWith(hospital, other)
-  expect(checkupUpload.toItem?.(row, row)).toMatchObject({ treatmentData: { treatmentHistorys: [hospital] } })
+  const storedRow = createRow({ ...hospital, reason: '骨折' }, sickbed) as unknown as TableRow<'pushDatas'>
+  const [, sickbedWithoutId] = checkupRowToForm(storedRow)['treatmentData.treatmentHistorys'] as FormRecord[]
+  const clearedRow = createRow(hospital, sickbedWithoutId)
+  expect(checkupUpload.toItem?.(clearedRow, clearedRow)).toMatchObject({
+    treatmentData: { treatmentHistorys: [hospital] },
+  })
 })

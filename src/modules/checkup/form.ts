@@ -1,13 +1,13 @@
-/** The health check-up: whom it is about, and a tab for each part of the examination. */
+/** The form of a check-up: the resident's data, which is always shown, and the cards of all tabs. */
 import { residentIdentityFields } from '@/forms/resident-boxes'
 import type { FormDefinition } from '@/forms/types'
 import type { CheckupKey } from './cards'
-import { evaluation } from './sections/evaluation'
-import { examination } from './sections/examination'
-import { generalCondition } from './sections/general-condition'
-import { lifestyle } from './sections/lifestyle'
-import { problems } from './sections/problems'
-import { treatment } from './sections/treatment'
+import { evaluationCards } from './sections/evaluation'
+import { examinationCards } from './sections/examination'
+import { generalConditionCards } from './sections/general-condition'
+import { lifestyleCards } from './sections/lifestyle'
+import { healthProblemCards } from './sections/problems'
+import { treatmentCards } from './sections/treatment'
 
 export const HEADER_TAB = 'header'
 
@@ -28,11 +28,11 @@ export const checkupForm: FormDefinition<CheckupKey> = {
         { kind: 'slot', label: '指导医生', name: 'doctor', key: 'comData.comCheck.assesDocId' },
       ],
     },
-    ...generalCondition,
-    ...lifestyle,
-    ...examination,
-    ...problems,
-    ...treatment,
-    ...evaluation,
+    ...generalConditionCards,
+    ...lifestyleCards,
+    ...examinationCards,
+    ...healthProblemCards,
+    ...treatmentCards,
+    ...evaluationCards,
   ],
 }

@@ -3,7 +3,7 @@ import type { ImportMapping } from '@/visits/history-import/place'
 import { blankDrug } from './record'
 import { BLOOD_PRESSURE_KEY, VITAL_SIGNS_KEY } from './sections/general-condition'
 
-/** Where a check-up keeps what it takes over from a follow-up. */
+/** The keys under which a check-up stores values that it copies from a visit. */
 export const checkupImport: ImportMapping = {
   heartRate: `${VITAL_SIGNS_KEY}.pulseRate`,
   height: `${VITAL_SIGNS_KEY}.height`,

@@ -1,4 +1,4 @@
-/** What the page of a check-up begins with: a stored one, or a new one with what is known of the resident. */
+/** Loads a check-up for its page, or creates one, with data from the resident's visit or archive if there is any. */
 import { safeDeepClone } from '@/common/clone'
 import { storedTimeToDay, today } from '@/common/dates'
 import { flatten } from '@/common/flatten'
@@ -22,7 +22,7 @@ import { checkupImport } from './import'
 import { blankCheckup, checkupSections, findDamagedSections, withUniqueIds } from './record'
 import { VITAL_SIGNS_KEY } from './sections/general-condition'
 
-/** Where the picker of the assessing doctor keeps the last choice. */
+/** Storage key of the doctor who was last selected as assessor. */
 export const DOCTOR_KEY = 'comCheckAssesDocInfo'
 
 export const toAssessorFields = ({ name, doctorNo }: Pick<Doctor, 'name' | 'doctorNo'>): FormRecord => ({
@@ -32,42 +32,44 @@ export const toAssessorFields = ({ name, doctorNo }: Pick<Doctor, 'name' | 'doct
   'oldElderData.assesDocId': doctorNo,
 })
 
-/** The arm that the monitor is put on. */
-const usualArm = () => (String(useAppStore().setOptions.bloodPressureSyncSet) === '2' ? 'right' : 'left')
+/** Returns the arm whose fields receive blood pressure readings, unless the doctor selects the other one. */
+const getDefaultArm = () => (String(useAppStore().setOptions.bloodPressureSyncSet) === '2' ? 'right' : 'left')
 
 export function createBlankCheckup(): FormRecord {
   const id = String(Date.now())
   const record = flatten(safeDeepClone(blankCheckup))
-  const lists = ['treatmentData.treatmentMadications', 'treatmentData.treatmentPreventions']
+  const listKeys = ['treatmentData.treatmentMadications', 'treatmentData.treatmentPreventions']
   return {
     residentName: '',
     certNumId: '',
     barcodeNum: '',
-    measuredArm: usualArm(),
+    measuredArm: getDefaultArm(),
     ...record,
-    ...Object.fromEntries(lists.map((key) => [key, toRecords(record[key]).map((row) => ({ ...row, id }))])),
+    ...Object.fromEntries(
+      listKeys.map((key) => [key, toRecords(record[key]).map((row) => ({ ...row, id }))]),
+    ),
     ...toAssessorFields(getDefaultDoctor(DOCTOR_KEY)),
     'oldElderData.assessTime': today(),
   }
 }
 
-const STAYS = 'treatmentData.treatmentHistorys'
+const STAYS_KEY = 'treatmentData.treatmentHistorys'
 
 export function checkupRowToForm(row: TableRow<'pushDatas'>): FormRecord {
-  const damaged = findDamagedSections(row)
-  if (damaged.length) console.error('JSON解析失败', damaged.join())
-  const sections = checkupSections
-    .filter((section) => !damaged.includes(section))
+  const damagedSections = findDamagedSections(row)
+  if (damagedSections.length) console.error('JSON解析失败', damagedSections.join())
+  const sectionEntries = checkupSections
+    .filter((section) => !damagedSections.includes(section))
     .map((section) => [section, { ...blankCheckup[section], ...parseRecord(row[section]) }])
-  const record = flatten(safeDeepClone(Object.fromEntries(sections)))
+  const record = flatten(safeDeepClone(Object.fromEntries(sectionEntries)))
   return {
     residentName: toText(row.residentName),
     certNumId: toText(row.certNumId),
     barcodeNum: toText(row.barcodeNum),
-    measuredArm: usualArm(),
-    [DAMAGED_SECTIONS_KEY]: damaged,
+    measuredArm: getDefaultArm(),
+    [DAMAGED_SECTIONS_KEY]: damagedSections,
     ...record,
-    ...(Array.isArray(record[STAYS]) && { [STAYS]: withUniqueIds(toRecords(record[STAYS])) }),
+    ...(Array.isArray(record[STAYS_KEY]) && { [STAYS_KEY]: withUniqueIds(toRecords(record[STAYS_KEY])) }),
   }
 }
 
@@ -83,25 +85,28 @@ async function findCheckup(condition: string, values: unknown[]): Promise<Opened
   )
 }
 
-/** Who comes back from the laboratory goes on with the check-up of that day: the server would keep two. */
+/** Finds the resident's check-up of this day, so that it is continued. The server would store a second one beside it. */
 export async function findCheckupOfDay(certNumId: string, day = today()): Promise<OpenedRecord | undefined> {
-  const found = await findCheckup(`${buildResidentCondition()} AND date(examDate) = ?2`, [certNumId, day])
-  return found && { ...found, isFound: true }
+  const openedCheckup = await findCheckup(`${buildResidentCondition()} AND date(examDate) = ?2`, [
+    certNumId,
+    day,
+  ])
+  return openedCheckup && { ...openedCheckup, isFound: true }
 }
 
-/** Another exam number is another check-up. */
-export function hasSameExamNumber(...records: readonly FormRecord[]): boolean {
-  const [one, other] = records.map(({ barcodeNum }) => toText(barcodeNum).trim())
-  return !one || !other || one === other
+/** Returns false only if the exam numbers differ. A check-up without a number may get it later. */
+export function canBeSameCheckup(...records: readonly FormRecord[]): boolean {
+  const [firstNumber, secondNumber] = records.map(({ barcodeNum }) => toText(barcodeNum).trim())
+  return !firstNumber || !secondNumber || firstNumber === secondNumber
 }
 
 export async function openCheckup({ id, type }: PageQuery): Promise<OpenedRecord> {
   if (id) {
-    const found = await findCheckup('id = ?', [id])
-    if (!found) throw new RecordDeletedError('找不到这份体检，可能已被删除')
-    return found
+    const openedCheckup = await findCheckup('id = ?', [id])
+    if (!openedCheckup) throw new RecordDeletedError('找不到这份体检，可能已被删除')
+    return openedCheckup
   }
   if (type !== 'nav') return { record: createBlankCheckup() }
-  const { record, ...known } = await createFromHandedOver(checkupForm, checkupImport, findCheckupOfDay)
-  return { ...known, record: known.isFound ? record : { ...createBlankCheckup(), ...record } }
+  const { record, ...details } = await createFromHandedOver(checkupForm, checkupImport, findCheckupOfDay)
+  return { ...details, record: details.isFound ? record : { ...createBlankCheckup(), ...record } }
 }

@@ -1,4 +1,4 @@
-/** What devices measure while the check-up is open, on whatever tab. */
+/** Fills in what the measuring devices send while the check-up is open, whatever tab is shown. */
 
 import {
   useBodyReadings,
@@ -15,11 +15,11 @@ export function useCheckupReadings(form: Form): void {
     return { highPressure, lowPressure, heart: `${VITAL_SIGNS_KEY}.pulseRate` }
   })
   useBodyReadings(form, ({ height, weight }) => {
-    const whole = Number(form.settings().shToInt) === 1
-    const measured = { height, weight }
+    const shouldTruncate = Number(form.settings().shToInt) === 1
+    const measurements = { height, weight }
     return Object.fromEntries(
-      Object.entries(measured).flatMap(([key, value]) =>
-        value ? [[`${VITAL_SIGNS_KEY}.${key}`, String(whole ? Math.trunc(value) : value)]] : [],
+      Object.entries(measurements).flatMap(([key, value]) =>
+        value ? [[`${VITAL_SIGNS_KEY}.${key}`, String(shouldTruncate ? Math.trunc(value) : value)]] : [],
       ),
     )
   })

@@ -1,16 +1,16 @@
-/** The health check-up of elderly people. Its row keeps each of these sections in a column of its own. */
+/** The record of a check-up. Each section is stored in its own column. */
 import { isBlank } from '@/common/values'
 import { createEmptyLists, createEmptyTexts, fillKeysWith } from '@/records/blank'
 import { parseRecord, type StoredRecord } from '@/records/stored'
 
-/** Codes whose choice means that nothing was found. */
-const normal = fillKeysWith('1')
+/** Selects the first option of each choice, which means that nothing was found. */
+const createNormalCodes = fillKeysWith('1')
 
-const noDisease: readonly string[] = ['1']
+const noDiseaseCodes: readonly string[] = ['1']
 
-/** Stored only once the doctor has filled them in. */
-type Added<Key extends string> = Partial<Record<Key, string>>
-const added = <Key extends string>(): Added<Key> => ({})
+/** Texts that a record doesn't contain until the doctor enters them. */
+type OptionalTexts<Key extends string> = Partial<Record<Key, string>>
+const declareOptionalTexts = <Key extends string>(): OptionalTexts<Key> => ({})
 
 export const blankDrug = {
   ...createEmptyTexts('drugName', 'usages', 'comsmpt', 'medicFreque', 'unit'),
@@ -18,21 +18,18 @@ export const blankDrug = {
 }
 export const blankVaccination = createEmptyTexts('vaccName', 'inculatDate', 'inculatInstit')
 
-/** A stay, a drug or a vaccination of which nothing is written. */
+/** Returns whether nothing was entered about a stay, a drug or a vaccination. */
 export const isBlankRow = ({ id: _, hospType: __, ...row }: StoredRecord): boolean =>
   Object.values(row).every(isBlank)
 
-/**
- * Earlier versions gave both stays of a check-up one `id` before anything was written. It belongs to the one of which
- * something is.
- */
+/** Earlier versions gave both stays of a new check-up the same `id`. Only a stay with content keeps it. */
 export const withUniqueIds = (rows: readonly StoredRecord[]): StoredRecord[] =>
   rows.map((row) => {
-    const isShared = rows.some((other) => other !== row && other.id === row.id)
-    return isShared && isBlankRow(row) ? { ...row, id: '' } : row
+    const isIdShared = rows.some((otherRow) => otherRow !== row && otherRow.id === row.id)
+    return isIdShared && isBlankRow(row) ? { ...row, id: '' } : row
   })
 
-/** Nothing that is measured has a value before it is measured. */
+/** The record of a new check-up. Most choices start with the normal option, and measurements are empty. */
 export const blankCheckup = {
   comData: {
     comCheck: createEmptyTexts(
@@ -52,13 +49,17 @@ export const blankCheckup = {
       'bloodPressureRight1',
       'bloodPressureRight2',
     ),
-    comSymptom: { ...createEmptyLists('symptoms'), otherDesc: '', ...added<'symptomsRemark'>() },
+    comSymptom: {
+      ...createEmptyLists('symptoms'),
+      otherDesc: '',
+      ...declareOptionalTexts<'symptomsRemark'>(),
+    },
     comAssessment: {
       elderSelfAssess: '1',
       ...createEmptyTexts('elderCognitive', 'elderEmotional', 'elderSelfCare'),
     },
   },
-  /** How well the resident manages alone. It has an `id` once that was assessed. */
+  /** The self-care assessment. It has no `id` until the doctor has made it. */
   oldElderData: {
     ...createEmptyTexts(
       'id',
@@ -82,21 +83,21 @@ export const blankCheckup = {
     ),
     lifeEatHabits: createEmptyTexts('eatingHabits'),
     lifeSmoke: {
-      ...normal('smokingInfoStatus'),
+      ...createNormalCodes('smokingInfoStatus'),
       ...createEmptyTexts('smokingInfoDaily', 'smokingInfoStart', 'smokingInfoCess'),
     },
     lifeDrinkWine: {
-      ...normal('drkInfoFrq'),
+      ...createNormalCodes('drkInfoFrq'),
       ...createEmptyTexts('drkInfoVol', 'drkInfoAbsAge', 'drkInfoIsAbs', 'drkInfoIsAbsYear', 'drkInfoType'),
       ...createEmptyTexts('drkInfoTypeDesc'),
-      ...added<'drkInfoStartDrk'>(),
+      ...declareOptionalTexts<'drkInfoStartDrk'>(),
     },
     lifeOde: {
-      ...normal('factorsExposureHistoryAnyHarm'),
+      ...createNormalCodes('factorsExposureHistoryAnyHarm'),
       ...createEmptyTexts('typeOfWork', 'workingSeniority', 'dust', 'dustMeasures', 'dustMeasuresExplain'),
       ...createEmptyTexts('radiate', 'radiateMeasures', 'physicalFactor', 'physicalFactorMeasures'),
       ...createEmptyTexts('chemicalSubstances', 'chemicalSubstancesMeasures', 'others', 'othersMeasures'),
-      ...added<
+      ...declareOptionalTexts<
         | 'radiateMeasuresExplain'
         | 'physicalFactorMeasuresExplain'
         | 'chemicalSubstancesMeasuresExplain'
@@ -106,7 +107,7 @@ export const blankCheckup = {
   },
   peData: {
     peOrgan: {
-      ...normal('organFuncOralLip', 'organFuncOralPharynx', 'hearing', 'motorFunc'),
+      ...createNormalCodes('organFuncOralLip', 'organFuncOralPharynx', 'hearing', 'motorFunc'),
       ...createEmptyTexts('toothType'),
       ...createEmptyTexts(
         'toothLackLeftTop',
@@ -126,23 +127,23 @@ export const blankCheckup = {
         'toothFalseLeftBottom',
         'toothFalseRightBottom',
       ),
-      // The third of them is the left eye's corrected vision, whatever its name says.
+      // Despite its name, `smokingInfoCess` is the corrected vision of the left eye.
       ...createEmptyTexts('lelfEyeVision', 'rigthEyeVision', 'smokingInfoCess', 'rigthEyeVisionCor'),
       ...createEmptyTexts('fundus', 'abFundusDescr'),
-      ...normal('skin', 'sclera', 'lymphNode'),
+      ...createNormalCodes('skin', 'sclera', 'lymphNode'),
       ...createEmptyTexts('abSkinDescr', 'abScleralDescr', 'abLymphNodeDecr'),
     },
     peLungs: {
-      ...normal('lungBarrelChst', 'lungRespiratorySds', 'lungRalph'),
+      ...createNormalCodes('lungBarrelChst', 'lungRespiratorySds', 'lungRalph'),
       ...createEmptyTexts('lungRespiratoryDescr', 'lungRalphDescr'),
     },
     peHeart: {
-      ...normal('heartRhythm', 'heartMurmur'),
+      ...createNormalCodes('heartRhythm', 'heartMurmur'),
       ...createEmptyTexts('heartRate', 'heartMurmurDescr'),
     },
     peAbdomen: {
-      ...normal('abdominalTenderness', 'abdominalMass', 'abdominalHepatomegaly', 'abdominalSplen'),
-      ...normal('abdominalMbVoice', 'edemaLoLimb'),
+      ...createNormalCodes('abdominalTenderness', 'abdominalMass', 'abdominalHepatomegaly', 'abdominalSplen'),
+      ...createNormalCodes('abdominalMbVoice', 'edemaLoLimb'),
       ...createEmptyTexts(
         'abdominalTendernessAbdescr',
         'abdominalMassAbdescr',
@@ -167,7 +168,7 @@ export const blankCheckup = {
     },
   },
   treatmentData: {
-    /** A hospital stay and a family sick-bed. Each has an `id` once something was written of it. */
+    /** A hospital stay and a period of home care. Each gets an `id` when it is first saved with content. */
     treatmentHistorys: ['1', '2'].map((hospType) => ({
       id: '',
       hospType,
@@ -177,13 +178,13 @@ export const blankCheckup = {
     treatmentPreventions: [{ id: '', ...blankVaccination }],
   },
   healthy: {
-    cerebrovascularDisease: noDisease,
-    kidneyDisease: noDisease,
-    heartDisease: noDisease,
-    vascularDisease: noDisease,
-    eyeDisease: noDisease,
+    cerebrovascularDisease: noDiseaseCodes,
+    kidneyDisease: noDiseaseCodes,
+    heartDisease: noDiseaseCodes,
+    vascularDisease: noDiseaseCodes,
+    eyeDisease: noDiseaseCodes,
     chronicDisease: ['7'] as readonly string[],
-    ...normal('otherNeurologicalDisease', 'otherSystemicDiseases'),
+    ...createNormalCodes('otherNeurologicalDisease', 'otherSystemicDiseases'),
     ...createEmptyTexts(
       'cerebrovascularDiseaseCode',
       'kidneyDiseaseCode',
@@ -194,7 +195,7 @@ export const blankCheckup = {
     ...createEmptyTexts('otherSystemicDiseasesCode'),
   },
   healthEvaluation: {
-    ...normal('hlthAssmt'),
+    ...createNormalCodes('hlthAssmt'),
     cerebrovascularDiseaseDesc: [''] as readonly string[],
     ...createEmptyLists('healthGuide'),
     riskControl: ['3', '4'] as readonly string[],
@@ -207,6 +208,6 @@ type CheckupSection = keyof Checkup
 
 export const checkupSections = Object.keys(blankCheckup) as CheckupSection[]
 
-/** Those in which something stands that can't be read. */
+/** Returns the sections whose stored text can't be parsed. */
 export const findDamagedSections = (row: Readonly<Record<string, unknown>>): CheckupSection[] =>
   checkupSections.filter((section) => row[section] && !parseRecord(row[section]))

@@ -19,7 +19,7 @@ beforeEach(async () => {
   await prepareDatabase()
 })
 
-it('saves a check-up again in its place, but not one that was deleted meanwhile', async () => {
+it('updates the row of a stored check-up, but refuses to save one that was deleted meanwhile', async () => {
   const record = { ...createBlankCheckup(), residentName: '王秀英' }
   const versions = { read: record, shown: record, now: record }
   const { id } = await saveCheckup(versions)
@@ -31,53 +31,63 @@ it('saves a check-up again in its place, but not one that was deleted meanwhile'
   await expect(saveCheckup(renamed)).rejects.toThrow('可能已被删除')
 })
 
-it('gives a hospital stay the number by which the server knows it once it is saved', async () => {
-  const STAYS = 'treatmentData.treatmentHistorys'
-  const blank = createBlankCheckup()
-  const [hospital, sickbed] = blank[STAYS] as FormRecord[]
+it('gives a hospital stay an identifier with its first save, and keeps it when the stay is cleared', async () => {
+  const STAYS_KEY = 'treatmentData.treatmentHistorys'
+  const blankRecord = createBlankCheckup()
+  const [hospital, sickbed] = blankRecord[STAYS_KEY] as FormRecord[]
   const edit = {
-    read: blank,
-    shown: blank,
-    now: { ...blank, [STAYS]: [{ ...hospital, reason: '骨折' }, sickbed] },
+    read: blankRecord,
+    shown: blankRecord,
+    now: { ...blankRecord, [STAYS_KEY]: [{ ...hospital, reason: '骨折' }, sickbed] },
   }
   const { id, record } = await saveCheckup(edit)
-  const [written, unwritten] = record[STAYS] as FormRecord[]
-  expect([written!.id, unwritten!.id]).toEqual([expect.stringMatching(/^\d+$/), ''])
+  const [filledStay, blankStay] = record[STAYS_KEY] as FormRecord[]
+  expect([filledStay!.id, blankStay!.id]).toEqual([expect.stringMatching(/^\d+$/), ''])
 
-  const emptied = { ...record, [STAYS]: [{ ...written, reason: '' }, unwritten] }
-  const again = await saveCheckup({ id, read: record, shown: record, now: emptied })
-  expect(again.record[STAYS]).toEqual(emptied[STAYS])
+  const clearedRecord = { ...record, [STAYS_KEY]: [{ ...filledStay, reason: '' }, blankStay] }
+  const savedAgain = await saveCheckup({ id, read: record, shown: record, now: clearedRecord })
+  expect(savedAgain.record[STAYS_KEY]).toEqual(clearedRecord[STAYS_KEY])
 })
 
-it('dates a check-up by the day on which it was begun', async () => {
+it('stores a check-up under the day on which it was begun', async () => {
   const record = createBlankCheckup()
   await saveCheckup({ read: record, shown: record, now: record }, '2026-03-04')
   const [row] = await findModel<{ examDateTamp: number }>('pushDatas')
   expect(storedTimeToDay(row?.examDateTamp)).toBe('2026-03-04')
 })
 
-it('settles a check-up that was begun before it on the same day, unless that has a number of its own', async () => {
-  const person = { certNumId: '439921200507274808' }
-  const begin = (key: string, day: string, barcodeNum = '') => {
+it('deletes an interrupted check-up of the same resident and day, unless it has another exam number', async () => {
+  const resident = { certNumId: '439921200507274808' }
+  const storeInterruptedForm = (key: string, day: string, barcodeNum = '') => {
     const changes = { record: { barcodeNum } }
-    const begun = { key, route: 'pages/demo/kvo/index', ...person, opened: { record: person, day }, changes }
-    platform.storage.set(key, begun)
+    const interruptedForm = {
+      key,
+      route: 'pages/demo/kvo/index',
+      ...resident,
+      opened: { record: resident, day },
+      changes,
+    }
+    platform.storage.set(key, interruptedForm)
   }
-  begin('interrupted:1', today())
-  begin('interrupted:2', '2026-03-04')
-  begin('interrupted:3', today(), '78')
-  const record = { ...createBlankCheckup(), ...person, barcodeNum: '77' }
+  storeInterruptedForm('interrupted:1', today())
+  storeInterruptedForm('interrupted:2', '2026-03-04')
+  storeInterruptedForm('interrupted:3', today(), '78')
+  const record = { ...createBlankCheckup(), ...resident, barcodeNum: '77' }
   await saveCheckup({ read: record, shown: record, now: record })
   expect(readInterruptedForms().map(({ key }) => key)).toEqual(['interrupted:3', 'interrupted:2'])
 })
 
-it('takes no damaged section for one without findings, and leaves it until it is begun anew', async () => {
-  const skin = 'peData.peOrgan.skin'
-  const blank = createBlankCheckup()
-  const { id } = await saveCheckup({ read: blank, shown: blank, now: { ...blank, [skin]: '2' } })
-  const rowNow = async () => (await findModel<{ id: number; peData: string }>('pushDatas'))[0]!
-  const damaged = (await rowNow()).peData.slice(0, -3)
-  await editRow('pushDatas', id, { peData: damaged })
+it('hides a damaged section and keeps its text until the doctor fills it in again', async () => {
+  const skinKey = 'peData.peOrgan.skin'
+  const blankRecord = createBlankCheckup()
+  const { id } = await saveCheckup({
+    read: blankRecord,
+    shown: blankRecord,
+    now: { ...blankRecord, [skinKey]: '2' },
+  })
+  const readRow = async () => (await findModel<{ id: number; peData: string }>('pushDatas'))[0]!
+  const damagedText = (await readRow()).peData.slice(0, -3)
+  await editRow('pushDatas', id, { peData: damagedText })
 
   const { record } = await openCheckup({ id: String(id) })
   const form = useForm({
@@ -86,16 +96,16 @@ it('takes no damaged section for one without findings, and leaves it until it is
     settings: () => ({}),
     state: { '/physicalinformation': true, '/cortex': true },
   })
-  expect(form.shownKeys()).not.toContain(skin)
+  expect(form.shownKeys()).not.toContain(skinKey)
   const edit = { id, read: record, shown: record }
   await saveCheckup({ ...edit, now: { ...record, residentName: '王秀兰' } })
-  expect(await rowNow()).toMatchObject({ residentName: '王秀兰', peData: damaged })
-  expect(checkupUpload.isDamaged?.(await rowNow())).toBe(true)
+  expect(await readRow()).toMatchObject({ residentName: '王秀兰', peData: damagedText })
+  expect(checkupUpload.isDamaged?.(await readRow())).toBe(true)
 
   const notice = form.definition.cards.find((card) => card.title.includes('皮肤') && form.isCardShown(card))
   notice?.fields[0]?.link?.run(form)
-  expect(form.shownKeys()).toContain(skin)
-  await saveCheckup({ ...edit, now: { ...form.record, [skin]: '3' } })
-  expect(JSON.parse((await rowNow()).peData).peOrgan.skin).toBe('3')
-  expect(checkupUpload.isDamaged?.(await rowNow())).toBe(false)
+  expect(form.shownKeys()).toContain(skinKey)
+  await saveCheckup({ ...edit, now: { ...form.record, [skinKey]: '3' } })
+  expect(JSON.parse((await readRow()).peData).peOrgan.skin).toBe('3')
+  expect(checkupUpload.isDamaged?.(await readRow())).toBe(false)
 })

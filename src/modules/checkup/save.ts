@@ -8,64 +8,65 @@ import type { FormRecord } from '@/forms/types'
 import { type RecordEdit, type SavedRow, saveRecord } from '@/records/store-record'
 import type { StoredRecord } from '@/records/stored'
 import { DAMAGED_SECTIONS_KEY } from './cards'
-import { checkupRowToForm, hasSameExamNumber } from './open'
+import { canBeSameCheckup, checkupRowToForm } from './open'
 import { checkupSections, isBlankRow } from './record'
 import { checkup } from './registration'
 
-function columnsOf(record: FormRecord) {
-  const parts = unflatten(record)
-  const damaged = toCodes(record[DAMAGED_SECTIONS_KEY])
-  const sections = checkupSections.filter((section) => !damaged.includes(section))
+function toColumns(record: FormRecord) {
+  const nestedRecord = unflatten(record)
+  const damagedSections = toCodes(record[DAMAGED_SECTIONS_KEY])
+  const sectionsToSave = checkupSections.filter((section) => !damagedSections.includes(section))
   return {
     certNumId: toText(record.certNumId),
     residentName: toText(record.residentName),
-    ...Object.fromEntries(sections.map((section) => [section, JSON.stringify(parts[section])])),
+    ...Object.fromEntries(sectionsToSave.map((section) => [section, JSON.stringify(nestedRecord[section])])),
   }
 }
 
-/** Of the day on which it was begun. Later saves change nothing of it. */
-function columnsOfNew({ barcodeNum }: FormRecord, day: string) {
+/** Returns the further columns of a new row. `day` is the day on which the check-up was begun. */
+function toInitialColumns({ barcodeNum }: FormRecord, day: string) {
   const now = Math.floor(Date.now() / 1000) * 1000
-  const time = day === today() ? now : (parseTime(`${day} 12:00:00`, 'local') ?? now)
+  const examTime = day === today() ? now : (parseTime(`${day} 12:00:00`, 'local') ?? now)
   return {
-    examDate: formatTime(time),
-    examDateTamp: time,
+    examDate: formatTime(examTime),
+    examDateTamp: examTime,
     barcodeNum: toText(barcodeNum),
     ...{ hx: null, sex: '', age: '', infoNum: '' },
   }
 }
 
-/** The arm that the monitor is put on is a matter of the page. */
-const withoutArm = ({ measuredArm: _, ...record }: FormRecord) => record
+/** The form uses the measured arm only to fill in readings, so it isn't stored. */
+const omitMeasuredArm = ({ measuredArm: _, ...record }: FormRecord) => record
 
-const STAYS = 'treatmentData.treatmentHistorys'
+const STAYS_KEY = 'treatmentData.treatmentHistorys'
 
 /**
- * By its `id` the server knows a hospital stay again, also when it is emptied. One that was emptied before any save never
- * was there.
+ * Gives each new stay with content an `id`. The server needs it to recognise the stay later, even after it was cleared.
  */
 function withStayIds(record: FormRecord, time: number): FormRecord {
-  if (!record[STAYS]) return record
-  const withId = (stay: StoredRecord, position: number) =>
+  if (!record[STAYS_KEY]) return record
+  const addId = (stay: StoredRecord, position: number) =>
     stay.id || isBlankRow(stay) ? stay : { ...stay, id: String(time + position) }
-  return { ...record, [STAYS]: toRecords<StoredRecord>(record[STAYS]).map(withId) }
+  return { ...record, [STAYS_KEY]: toRecords<StoredRecord>(record[STAYS_KEY]).map(addId) }
 }
 
-/** `day` is that on which a new one was begun. */
+/** `day` is the day on which a new check-up was begun. */
 export async function saveCheckup({ id, read, shown, now }: RecordEdit, day = today()): Promise<SavedRow> {
   const time = Date.now()
-  const [before, record] = [shown, now].map((one) => withStayIds(withoutArm(one), time))
-  const { before: former, ...saved } = await saveRecord({
+  const [shownRecord, currentRecord] = [shown, now].map((version) =>
+    withStayIds(omitMeasuredArm(version), time),
+  )
+  const { before: formerRow, ...savedCheckup } = await saveRecord({
     table: 'pushDatas',
-    edit: { id, read, shown: before!, now: record! },
+    edit: { id, read, shown: shownRecord!, now: currentRecord! },
     toRecord: checkupRowToForm,
     columns: (record, row) => ({
-      ...columnsOf(record),
-      ...(row ? { barcodeNum: row.barcodeNum || toText(record.barcodeNum) } : columnsOfNew(record, day)),
+      ...toColumns(record),
+      ...(row ? { barcodeNum: row.barcodeNum || toText(record.barcodeNum) } : toInitialColumns(record, day)),
     }),
   })
-  const isSame = (begun: FormRecord, begunOn?: string) =>
-    begunOn === day && hasSameExamNumber(begun, saved.record)
-  if (id === undefined) deleteInterruptedFormsOf(checkup.page, saved.record.certNumId, isSame)
-  return { ...saved, told: getFormerResidentWarning(former, saved.record) }
+  const isSameCheckup = (interruptedRecord: FormRecord, interruptedDay?: string) =>
+    interruptedDay === day && canBeSameCheckup(interruptedRecord, savedCheckup.record)
+  if (id === undefined) deleteInterruptedFormsOf(checkup.page, savedCheckup.record.certNumId, isSameCheckup)
+  return { ...savedCheckup, told: getFormerResidentWarning(formerRow, savedCheckup.record) }
 }

@@ -1,4 +1,4 @@
-/** Answers that most check-ups share, kept under a name and laid over a new one. */
+/** Templates: named sets of usual answers that the doctor can fill into a check-up. */
 import { safeDeepClone } from '@/common/clone'
 import { today } from '@/common/dates'
 import { flatten, unflatten } from '@/common/flatten'
@@ -13,16 +13,19 @@ import { checkupForm } from './form'
 import { createBlankCheckup } from './open'
 import { blankCheckup, checkupSections } from './record'
 
-const KEY = 'pushDatasMouldList'
+const TEMPLATES_KEY = 'pushDatasMouldList'
 
-/** Its answers stand in the sections of a check-up. */
+/**
+ * The answers are nested by section, as in a stored check-up. `idml` is the creation time, which identifies the
+ * template.
+ */
 export interface CheckupTemplate extends FormRecord {
   idml: number
   titleml: string
 }
 
-/** Somebody who is well. Nobody's check-up, so it can say more than a template that was made from one. */
-const WELL: Partial<Record<CheckupKey, unknown>> = {
+/** This preset may contain measurements. Templates that are made from a resident's check-up leave them out. */
+const HEALTHY_ANSWERS: Partial<Record<CheckupKey, unknown>> = {
   'comData.comSymptom.symptoms': ['01'],
   'lifeData.lifePhysicalExercise.phyExerFrq': '1',
   'lifeData.lifePhysicalExercise.phyExerTime': '30',
@@ -34,56 +37,68 @@ const WELL: Partial<Record<CheckupKey, unknown>> = {
   'peData.peOrgan.rigthEyeVision': '4.9',
 }
 
-const usual: CheckupTemplate = { idml: 1725874819000, titleml: '正常模版', ...unflatten(WELL) }
+const presetTemplate: CheckupTemplate = {
+  idml: 1725874819000,
+  titleml: '正常模版',
+  ...unflatten(HEALTHY_ANSWERS),
+}
 
-function ownTemplates(): CheckupTemplate[] {
-  const stored = platform.storage.get(KEY)
+function readOwnTemplates(): CheckupTemplate[] {
+  const stored = platform.storage.get(TEMPLATES_KEY)
   return toRecords<CheckupTemplate>(typeof stored === 'string' ? parseExactJson(stored) : stored)
 }
 
-const keep = (templates: readonly CheckupTemplate[]) => platform.storage.set(KEY, JSON.stringify(templates))
+const writeTemplates = (templates: readonly CheckupTemplate[]) =>
+  platform.storage.set(TEMPLATES_KEY, JSON.stringify(templates))
 
-export const isPreset = ({ idml }: CheckupTemplate): boolean => idml === usual.idml
+export const isPreset = ({ idml }: CheckupTemplate): boolean => idml === presetTemplate.idml
 
-export const readTemplates = (): CheckupTemplate[] => [usual, ...ownTemplates()]
+export const readTemplates = (): CheckupTemplate[] => [presetTemplate, ...readOwnTemplates()]
 
-/** What most residents would answer, too. The rest belongs to the one whose check-up it is. */
-const usualAnswers = (record: FormRecord): FormRecord =>
+/** Omits what is specific to the resident, such as measurements. */
+const pickUsualAnswers = (record: FormRecord): FormRecord =>
   Object.fromEntries(Object.entries(record).filter(([key]) => getValueNature(checkupForm, key) === 'usual'))
 
 export function saveTemplate(record: FormRecord, titleml: string): void {
-  const templates = ownTemplates()
+  const templates = readOwnTemplates()
   const now = Math.floor(Date.now() / 1000) * 1000
   const idml = Math.max(now, ...templates.map((template) => template.idml + 1000))
-  const parts = unflatten(safeDeepClone({ ...flatten(blankCheckup), ...usualAnswers(record) }))
-  keep([...templates, { ...parts, idml, titleml }])
+  const nestedAnswers = unflatten(safeDeepClone({ ...flatten(blankCheckup), ...pickUsualAnswers(record) }))
+  writeTemplates([...templates, { ...nestedAnswers, idml, titleml }])
 }
 
 export const deleteTemplate = ({ idml }: CheckupTemplate): void =>
-  keep(ownTemplates().filter((template) => template.idml !== idml))
+  writeTemplates(readOwnTemplates().filter((template) => template.idml !== idml))
 
-function answersOf(template: CheckupTemplate): FormRecord {
+function getAnswers(template: CheckupTemplate): FormRecord {
   const sections = Object.fromEntries(checkupSections.map((section) => [section, template[section] ?? {}]))
   const answers = flatten(safeDeepClone(sections))
-  return isPreset(template) ? answers : usualAnswers(answers)
+  return isPreset(template) ? answers : pickUsualAnswers(answers)
 }
 
-/** What the doctor reads beside an answer that is from one. */
-const TEMPLATE = '模版'
+/** Shown beside answers that come from a template. */
+const TEMPLATE_ORIGIN = '模版'
 
 /**
- * Gives an open check-up the answers of a template, in place of those of the one before. Where the doctor has begun to
- * answer, the whole card stays as it is: its answers depend on each other.
+ * Fills in the template's answers, in place of those of the last template. A card in which the doctor has entered
+ * something stays unchanged, because its answers depend on each other.
  */
 export function applyTemplate(form: Form, template: CheckupTemplate): void {
-  const blank = createBlankCheckup()
-  const isFromTemplate = (key: string) => form.origins[key]?.text === TEMPLATE
-  const free = form.definition.cards
+  const blankRecord = createBlankCheckup()
+  const isFromTemplate = (key: string) => form.origins[key]?.text === TEMPLATE_ORIGIN
+  const replaceableKeys = form.definition.cards
     .map((card) => card.fields.flatMap(keysOf))
-    .filter((keys) => keys.every((key) => isFromTemplate(key) || isSameValue(form.record[key], blank[key])))
+    .filter((keys) =>
+      keys.every((key) => isFromTemplate(key) || isSameValue(form.record[key], blankRecord[key])),
+    )
     .flat()
-  const before = free.filter(isFromTemplate).map((key) => [key, blank[key]])
-  const answers = Object.entries(answersOf(template)).filter(([key]) => free.includes(key))
-  const { record, origins } = carryOver(form.definition, Object.fromEntries(answers), TEMPLATE, today())
-  form.fill({ ...Object.fromEntries(before), ...record }, origins)
+  const resetEntries = replaceableKeys.filter(isFromTemplate).map((key) => [key, blankRecord[key]])
+  const answerEntries = Object.entries(getAnswers(template)).filter(([key]) => replaceableKeys.includes(key))
+  const { record, origins } = carryOver(
+    form.definition,
+    Object.fromEntries(answerEntries),
+    TEMPLATE_ORIGIN,
+    today(),
+  )
+  form.fill({ ...Object.fromEntries(resetEntries), ...record }, origins)
 }

@@ -6,45 +6,48 @@ import { examinationParts } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 import { checkupSections, findDamagedSections, isBlankRow, withUniqueIds } from './record'
 
-/** Parts of the sections in which the server wants several choices as one text. */
-const WITH_CHOICES = ['comSymptom', 'lifeDrinkWine', 'lifeEatHabits', 'peOrgan', 'peAbdomen']
-const LISTS = new Set([
+/** Parts of a section in which the server expects all lists as comma-separated texts. */
+const PARTS_WITH_JOINED_LISTS = ['comSymptom', 'lifeDrinkWine', 'lifeEatHabits', 'peOrgan', 'peAbdomen']
+const JOINED_LIST_KEYS = new Set([
   'healthGuide',
   'riskControl',
   ...['cerebrovascular', 'eye', 'chronic', 'heart', 'kidney', 'vascular'].map((organ) => `${organ}Disease`),
 ])
 
-const joined = (record: StoredRecord, joins: (key: string) => boolean): StoredRecord =>
+const joinLists = (record: StoredRecord, shouldJoin: (key: string) => boolean): StoredRecord =>
   Object.fromEntries(
     Object.entries(record).map(([key, value]) => {
-      if (Array.isArray(value) && joins(key)) return [key, value.join()]
-      return [key, isRecord(value) && WITH_CHOICES.includes(key) ? joined(value, () => true) : value]
+      if (Array.isArray(value) && shouldJoin(key)) return [key, value.join()]
+      return [
+        key,
+        isRecord(value) && PARTS_WITH_JOINED_LISTS.includes(key) ? joinLists(value, () => true) : value,
+      ]
     }),
   )
 
-/** The doctor who uploads it has assessed it, as far as the server knows. */
+/** The server registers the doctor who uploads the check-up as its assessor. */
 function withAssessor(section: StoredRecord): StoredRecord {
   const { name = '', doctorNo = '' } = useAppStore().userInfo.doctorInfo ?? {}
   if (!doctorNo || !isRecord(section.comCheck)) return section
   return { ...section, comCheck: { ...section.comCheck, assesDocId: doctorNo, assesDoc: name } }
 }
 
-/** Nobody has made a self-care assessment without answers, whatever its day, its doctor and a score of 0 say. */
-function withoutUnmade(section: StoredRecord): StoredRecord {
+/** Omits the day, the doctor and the score of a self-care assessment without answers. It would look completed. */
+function omitUnansweredAssessment(section: StoredRecord): StoredRecord {
   const { assesDoc, assesDocId, assessTime, totolScore, ...answers } = section
   return Object.values(answers).every(isBlank) ? answers : section
 }
 
-/** The server has to hear of a stay that was emptied, or it would keep it. */
-const isEmptied = ({ id, hospType }: StoredRecord) => !isBlank(id) && !isBlank(hospType)
+/** A saved stay is sent even if it was cleared, because the server would keep its former content. */
+const isSavedStay = ({ id, hospType }: StoredRecord) => !isBlank(id) && !isBlank(hospType)
 
-/** The server would take the row that waits for a first drug for one. */
-const withoutBlankRows = (section: StoredRecord): StoredRecord =>
+/** Omits blank rows, such as the one prepared for the first drug. The server would store them. */
+const omitBlankRows = (section: StoredRecord): StoredRecord =>
   Object.fromEntries(
     Object.entries(section).map(([key, value]) => [
       key,
       Array.isArray(value) && value.every(isRecord)
-        ? withUniqueIds(value).filter((row) => !isBlankRow(row) || isEmptied(row))
+        ? withUniqueIds(value).filter((row) => !isBlankRow(row) || isSavedStay(row))
         : value,
     ]),
   )
@@ -53,8 +56,8 @@ function toItem({ is_deleted: _, delete_time: __, log_data: ___, ...row }: Store
   const sections = checkupSections.map((name) => {
     const section = parseRecord(row[name])
     if (!section) return [name, null]
-    const said = withoutUnmade(joined(section, (key) => LISTS.has(key)))
-    return [name, withoutBlankRows(withAssessor(said))]
+    const joinedSection = omitUnansweredAssessment(joinLists(section, (key) => JOINED_LIST_KEYS.has(key)))
+    return [name, omitBlankRows(withAssessor(joinedSection))]
   })
   return { ...row, ...Object.fromEntries(sections) }
 }

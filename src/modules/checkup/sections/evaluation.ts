@@ -6,41 +6,44 @@ import { type CheckupCard, type CheckupField, createTabCards } from '../cards'
 
 const section = 'healthEvaluation'
 
-const assessments = createOptions('1 体内无异常', '2 有异常')
-const VERDICT = `${section}.hlthAssmt`
+const assessmentOptions = createOptions('1 体内无异常', '2 有异常')
+const ASSESSMENT_KEY = `${section}.hlthAssmt`
 export const FINDINGS_KEY = `${section}.cerebrovascularDiseaseDesc`
 
-const isWritten = (lines: unknown) => [lines].flat().some((line) => toText(line).trim())
+const hasText = (lines: unknown) => [lines].flat().some((line) => toText(line).trim())
 
-const judgeFirst = withUndo([VERDICT], [FINDINGS_KEY], (form, lines, before) => {
-  if (isWritten(lines) && !isWritten(before?.[FINDINGS_KEY])) form.fill({ [VERDICT]: '2' })
+const markAsAbnormal = withUndo([ASSESSMENT_KEY], [FINDINGS_KEY], (form, lines, before) => {
+  if (hasText(lines) && !hasText(before?.[FINDINGS_KEY])) form.fill({ [ASSESSMENT_KEY]: '2' })
 })
 
-/** The first text contradicts that nothing was found, until it is taken back. The doctor can still say otherwise. */
-const judge: FieldHandler = (form, lines, before) => {
-  judgeFirst(form, lines, before)
-  if (!isWritten(lines)) form.undoEntries.delete(judgeFirst)
+/**
+ * The first finding changes the assessment to "有异常", and deleting it restores the former assessment. The doctor can
+ * change it at any time.
+ */
+const onFindingsInput: FieldHandler = (form, lines, before) => {
+  markAsAbnormal(form, lines, before)
+  if (!hasText(lines)) form.undoEntries.delete(markAsAbnormal)
 }
 
-/** Risk factors that say more in a text of their own. */
-const targets = [
+/** Risk factors with a text field for details. */
+const riskFactorsWithText = [
   { code: '5', key: `${section}.descr1`, label: '减体重目标', placeholder: '减体重...' },
   { code: '6', key: `${section}.descr2`, label: '建议接种疫苗', placeholder: '建议接种疫苗...' },
   { code: '7', key: `${section}.descr3`, label: '其他危险因素', placeholder: '其他...' },
 ] as const
 
-const has = (code: string) => ({ key: `${section}.riskControl`, has: code }) as const
+const createRiskCondition = (code: string) => ({ key: `${section}.riskControl`, has: code }) as const
 
-export const evaluation: readonly CheckupCard[] = createTabCards('/healthevaluation', [
+export const evaluationCards: readonly CheckupCard[] = createTabCards('/healthevaluation', [
   {
     title: '健康评价',
-    right: '/healthassessment',
+    permission: '/healthassessment',
     fields: [
       {
         kind: 'choice',
         label: '健康评价',
-        key: VERDICT,
-        options: () => assessments,
+        key: ASSESSMENT_KEY,
+        options: () => assessmentOptions,
         wide: true,
       },
       {
@@ -50,14 +53,14 @@ export const evaluation: readonly CheckupCard[] = createTabCards('/healthevaluat
         key: FINDINGS_KEY,
         namesItself: true,
         wide: true,
-        on: { input: judge },
+        on: { input: onFindingsInput },
       },
     ],
   },
   {
     title: '健康指导',
     nature: 'usual',
-    right: '/healthguide',
+    permission: '/healthguide',
     fields: [
       {
         kind: 'choices',
@@ -72,7 +75,7 @@ export const evaluation: readonly CheckupCard[] = createTabCards('/healthevaluat
   {
     title: '危险因素控制',
     nature: 'usual',
-    right: '/riskcontrol',
+    permission: '/riskcontrol',
     fields: [
       {
         kind: 'choices',
@@ -82,23 +85,27 @@ export const evaluation: readonly CheckupCard[] = createTabCards('/healthevaluat
         asList: true,
         wide: true,
         on: {
-          change: combineHandlers(targets.map(({ code, key }) => clearFieldsWhile({ not: has(code) }, key))),
+          change: combineHandlers(
+            riskFactorsWithText.map(({ code, key }) =>
+              clearFieldsWhile({ not: createRiskCondition(code) }, key),
+            ),
+          ),
         },
       },
-      ...targets.map(
+      ...riskFactorsWithText.map(
         ({ code, key, label, placeholder }): CheckupField => ({
           kind: 'text',
           label,
           key,
           placeholder,
-          show: has(code),
+          show: createRiskCondition(code),
         }),
       ),
     ],
   },
   {
     title: '备注',
-    right: '/remark',
+    permission: '/remark',
     fields: [{ kind: 'text', label: '备注', key: `${section}.descr`, lines: 3, wide: true }],
   },
 ])

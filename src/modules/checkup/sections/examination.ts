@@ -3,49 +3,57 @@ import type { SingleChoiceField } from '@/forms/types'
 import { type CheckupCard, type CheckupField, type CheckupKey, createTabCards } from '../cards'
 import { clearClosedToothRows, TEETH_KEY } from './teeth'
 
-const organ = 'peData.peOrgan'
-const lungs = 'peData.peLungs'
-const heart = 'peData.peHeart'
-const abdomen = 'peData.peAbdomen'
+const organKey = 'peData.peOrgan'
+const lungsKey = 'peData.peLungs'
+const heartKey = 'peData.peHeart'
+const abdomenKey = 'peData.peAbdomen'
 
-const NO_FINDING = '1'
-/** Nothing was looked at, or all is well. */
-const nothing = (key: CheckupKey) => ({ key, is: ['', NO_FINDING] }) as const
+const NO_FINDING_CODE = '1'
+/** Met if the organ is normal or wasn't examined. */
+const createNoFindingCondition = (key: CheckupKey) => ({ key, is: ['', NO_FINDING_CODE] }) as const
 
-/** What was found, and its description. */
-const finding = (
+/** Creates a choice with a remark, which describes what was found. */
+const createFinding = (
   label: string,
   key: CheckupKey,
   options: OptionListName,
-  description?: CheckupKey,
+  descriptionKey?: CheckupKey,
 ): SingleChoiceField<CheckupKey> => ({
   kind: 'choice',
   label,
   key,
   options,
-  ...(description && { remark: { key: description, room: { not: nothing(key) } } }),
+  ...(descriptionKey && { remark: { key: descriptionKey, room: { not: createNoFindingCondition(key) } } }),
 })
 
-/** Not everybody is examined for it, so the choice can be taken back. */
-const seldom = (...about: Parameters<typeof finding>): CheckupField => ({
-  ...finding(...about),
+/** Not every resident gets this examination, so the choice can be cleared. */
+const createOptionalFinding = (...findingArgs: Parameters<typeof createFinding>): CheckupField => ({
+  ...createFinding(...findingArgs),
   clearable: true,
 })
 
-/** Without a finding its description is locked. */
-const gynaecological = (label: string, key: CheckupKey, description: CheckupKey): CheckupField => ({
-  ...finding(label, key, 'isYichang'),
+/** The description is disabled if the organ is normal. */
+const createGynaecologicalFinding = (
+  label: string,
+  key: CheckupKey,
+  description: CheckupKey,
+): CheckupField => ({
+  ...createFinding(label, key, 'isYichang'),
   clearable: true,
-  remark: { key: description, room: { not: nothing(key) }, enable: { not: { key, is: NO_FINDING } } },
+  remark: {
+    key: description,
+    room: { not: createNoFindingCondition(key) },
+    enable: { not: { key, is: NO_FINDING_CODE } },
+  },
 })
 
-export const examination: readonly CheckupCard[] = createTabCards('/physicalinformation', [
+export const examinationCards: readonly CheckupCard[] = createTabCards('/physicalinformation', [
   {
     title: '脏器功能',
     nature: 'measured',
-    right: '/viscera',
+    permission: '/viscera',
     fields: [
-      finding('口唇', `${organ}.organFuncOralLip`, 'mouthJunLie'),
+      createFinding('口唇', `${organKey}.organFuncOralLip`, 'mouthJunLie'),
       {
         kind: 'slot',
         label: '齿列',
@@ -54,79 +62,89 @@ export const examination: readonly CheckupCard[] = createTabCards('/physicalinfo
         wide: true,
         on: { change: clearClosedToothRows },
       },
-      finding('咽部', `${organ}.organFuncOralPharynx`, 'yanbuList'),
+      createFinding('咽部', `${organKey}.organFuncOralPharynx`, 'yanbuList'),
       {
         kind: 'pair',
         label: '视力',
-        keys: [`${organ}.lelfEyeVision`, `${organ}.rigthEyeVision`],
+        keys: [`${organKey}.lelfEyeVision`, `${organKey}.rigthEyeVision`],
         placeholders: ['左眼', '右眼'],
         words: true,
       },
       {
         kind: 'pair',
         label: '矫正视力',
-        keys: [`${organ}.smokingInfoCess`, `${organ}.rigthEyeVisionCor`],
+        keys: [`${organKey}.smokingInfoCess`, `${organKey}.rigthEyeVisionCor`],
         placeholders: ['左眼', '右眼'],
       },
-      finding('听力', `${organ}.hearing`, 'tingliList'),
-      finding('运动功能', `${organ}.motorFunc`, 'sportsList'),
+      createFinding('听力', `${organKey}.hearing`, 'tingliList'),
+      createFinding('运动功能', `${organKey}.motorFunc`, 'sportsList'),
     ],
   },
   {
     title: '皮肤',
     nature: 'measured',
-    right: '/cortex',
+    permission: '/cortex',
     fields: [
-      seldom('眼底*', `${organ}.fundus`, 'yanliList', `${organ}.abFundusDescr`),
-      finding('皮肤', `${organ}.skin`, 'pifuList', `${organ}.abSkinDescr`),
-      finding('巩膜', `${organ}.sclera`, 'gongmoList', `${organ}.abScleralDescr`),
-      finding('淋巴结', `${organ}.lymphNode`, 'linbajieList', `${organ}.abLymphNodeDecr`),
+      createOptionalFinding('眼底*', `${organKey}.fundus`, 'yanliList', `${organKey}.abFundusDescr`),
+      createFinding('皮肤', `${organKey}.skin`, 'pifuList', `${organKey}.abSkinDescr`),
+      createFinding('巩膜', `${organKey}.sclera`, 'gongmoList', `${organKey}.abScleralDescr`),
+      createFinding('淋巴结', `${organKey}.lymphNode`, 'linbajieList', `${organKey}.abLymphNodeDecr`),
     ],
   },
   {
     title: '肺部',
     nature: 'measured',
-    right: '/lung',
+    permission: '/lung',
     fields: [
-      finding('桶状胸', `${lungs}.lungBarrelChst`, 'lungChst'),
-      finding('呼吸音', `${lungs}.lungRespiratorySds`, 'yanliList', `${lungs}.lungRespiratoryDescr`),
-      finding('罗音', `${lungs}.lungRalph`, 'luoyinList', `${lungs}.lungRalphDescr`),
+      createFinding('桶状胸', `${lungsKey}.lungBarrelChst`, 'lungChst'),
+      createFinding(
+        '呼吸音',
+        `${lungsKey}.lungRespiratorySds`,
+        'yanliList',
+        `${lungsKey}.lungRespiratoryDescr`,
+      ),
+      createFinding('罗音', `${lungsKey}.lungRalph`, 'luoyinList', `${lungsKey}.lungRalphDescr`),
     ],
   },
   {
     title: '心脏',
     nature: 'measured',
-    right: '/heart',
+    permission: '/heart',
     fields: [
-      { kind: 'number', label: '心率', key: `${heart}.heartRate`, unit: '次/分钟' },
-      finding('心律', `${heart}.heartRhythm`, 'xinlvList'),
-      finding('杂音', `${heart}.heartMurmur`, 'heartMurmur', `${heart}.heartMurmurDescr`),
+      { kind: 'number', label: '心率', key: `${heartKey}.heartRate`, unit: '次/分钟' },
+      createFinding('心律', `${heartKey}.heartRhythm`, 'xinlvList'),
+      createFinding('杂音', `${heartKey}.heartMurmur`, 'heartMurmur', `${heartKey}.heartMurmurDescr`),
     ],
   },
   {
     title: '腹部',
     nature: 'measured',
-    right: '/abdomen',
+    permission: '/abdomen',
     fields: [
-      finding(
+      createFinding(
         '压痛',
-        `${abdomen}.abdominalTenderness`,
+        `${abdomenKey}.abdominalTenderness`,
         'abdominalTenderness',
-        `${abdomen}.abdominalTendernessAbdescr`,
+        `${abdomenKey}.abdominalTendernessAbdescr`,
       ),
-      finding('包块', `${abdomen}.abdominalMass`, 'abdominalMass', `${abdomen}.abdominalMassAbdescr`),
-      finding(
+      createFinding(
+        '包块',
+        `${abdomenKey}.abdominalMass`,
+        'abdominalMass',
+        `${abdomenKey}.abdominalMassAbdescr`,
+      ),
+      createFinding(
         '肝大',
-        `${abdomen}.abdominalHepatomegaly`,
+        `${abdomenKey}.abdominalHepatomegaly`,
         'abdominalHepatomegaly',
-        `${abdomen}.abdominalHepatomegalyAbdescr`,
+        `${abdomenKey}.abdominalHepatomegalyAbdescr`,
       ),
-      finding('脾大', `${abdomen}.abdominalSplen`, 'abdominalSplen', `${abdomen}.abdominalDescr`),
-      finding(
+      createFinding('脾大', `${abdomenKey}.abdominalSplen`, 'abdominalSplen', `${abdomenKey}.abdominalDescr`),
+      createFinding(
         '移动性浊音',
-        `${abdomen}.abdominalMbVoice`,
+        `${abdomenKey}.abdominalMbVoice`,
         'abdominalMbVoice',
-        `${abdomen}.abdominalMbVoiceDescr`,
+        `${abdomenKey}.abdominalMbVoiceDescr`,
       ),
     ],
   },
@@ -134,9 +152,14 @@ export const examination: readonly CheckupCard[] = createTabCards('/physicalinfo
     title: '下肢和肛门',
     nature: 'measured',
     fields: [
-      seldom('足背动脉搏动*', `${abdomen}.dorPedisArteryPuls`, 'zumaidongList'),
-      finding('下肢水肿', `${abdomen}.edemaLoLimb`, 'xiazhiList'),
-      seldom('肛门指诊*', `${abdomen}.analExam`, 'gangmenList', `${abdomen}.anusAbDescr`),
+      createOptionalFinding('足背动脉搏动*', `${abdomenKey}.dorPedisArteryPuls`, 'zumaidongList'),
+      createFinding('下肢水肿', `${abdomenKey}.edemaLoLimb`, 'xiazhiList'),
+      createOptionalFinding(
+        '肛门指诊*',
+        `${abdomenKey}.analExam`,
+        'gangmenList',
+        `${abdomenKey}.anusAbDescr`,
+      ),
     ],
   },
   {
@@ -146,27 +169,27 @@ export const examination: readonly CheckupCard[] = createTabCards('/physicalinfo
       {
         kind: 'choices',
         label: '乳腺*',
-        key: `${abdomen}.gynMagland`,
+        key: `${abdomenKey}.gynMagland`,
         options: 'gynMagland',
         asList: true,
-        exclusive: { code: NO_FINDING, how: 'swap' },
+        exclusive: { code: NO_FINDING_CODE, how: 'swap' },
         remark: {
-          key: `${abdomen}.gynMaglandDescr`,
-          room: { not: nothing(`${abdomen}.gynMagland`) },
+          key: `${abdomenKey}.gynMaglandDescr`,
+          room: { not: createNoFindingCondition(`${abdomenKey}.gynMagland`) },
         },
         wide: true,
       },
       { kind: 'heading', label: '妇科*' },
-      gynaecological('外阴', `${abdomen}.gynVulva`, `${abdomen}.gynVulvaAbDescr`),
-      gynaecological('阴道', `${abdomen}.gynVagina`, `${abdomen}.gynVaginaAbDescr`),
-      gynaecological('宫颈', `${abdomen}.gynCervix`, `${abdomen}.gynCervixAbDescr`),
-      gynaecological('宫体', `${abdomen}.gynUterineBd`, `${abdomen}.gynUterineBdAbdescr`),
-      gynaecological('附件', `${abdomen}.gynAnnex`, `${abdomen}.gynAnnexAbdescr`),
+      createGynaecologicalFinding('外阴', `${abdomenKey}.gynVulva`, `${abdomenKey}.gynVulvaAbDescr`),
+      createGynaecologicalFinding('阴道', `${abdomenKey}.gynVagina`, `${abdomenKey}.gynVaginaAbDescr`),
+      createGynaecologicalFinding('宫颈', `${abdomenKey}.gynCervix`, `${abdomenKey}.gynCervixAbDescr`),
+      createGynaecologicalFinding('宫体', `${abdomenKey}.gynUterineBd`, `${abdomenKey}.gynUterineBdAbdescr`),
+      createGynaecologicalFinding('附件', `${abdomenKey}.gynAnnex`, `${abdomenKey}.gynAnnexAbdescr`),
     ],
   },
   {
     title: '其他*',
     nature: 'measured',
-    fields: [{ kind: 'text', label: '其他*', key: `${abdomen}.phyExamOther`, wide: true }],
+    fields: [{ kind: 'text', label: '其他*', key: `${abdomenKey}.phyExamOther`, wide: true }],
   },
 ])

@@ -6,7 +6,7 @@ import { type CheckupCard, createTabCards } from '../cards'
 
 export const VITAL_SIGNS_KEY = 'comData.comCheck'
 export const BLOOD_PRESSURE_KEY = 'comData.comBloodPressure'
-const assessment = 'comData.comAssessment'
+const assessmentKey = 'comData.comAssessment'
 
 const arms = {
   right: {
@@ -23,36 +23,36 @@ type Arm = keyof typeof arms
 
 export const getArmKeys = (arm: unknown) => (arms[arm as Arm] ?? arms.left).keys
 
-const renewIndex = createBodyMassIndexHandler(
+const updateBodyMassIndex = createBodyMassIndexHandler(
   { [`${VITAL_SIGNS_KEY}.weight`]: `${VITAL_SIGNS_KEY}.bodyMassIndex` },
   `${VITAL_SIGNS_KEY}.height`,
 )
 
-/** What a waist usually is with this index. Nobody has measured it, so the doctor decides whether it will do. */
-const usualWaist = (form: Form): number =>
+/** Estimates the waist in centimetres from the body mass index. The doctor decides whether to use it. */
+const estimateWaist = (form: Form): number =>
   Math.floor(3.3 * Number(form.record[`${VITAL_SIGNS_KEY}.bodyMassIndex`])) || 0
 
-/** In the right arm the pressure is a little higher. */
-function takeOver(form: Form, from: Arm, to: Arm): void {
+/** Fills in the other arm's pressure, which is slightly higher on the right. */
+function copyPressureToArm(form: Form, from: Arm, to: Arm): void {
   const difference = Number(form.settings().bloodPressureSyncValue ?? 5) * (to === 'left' ? -1 : 1)
   const values = getArmKeys(from).map((key) => Number.parseInt(String(form.record[key]), 10) + difference)
   if (values.every(Number.isFinite)) {
-    const pressures = getArmKeys(to).map((key, position) => [key, String(values[position])])
-    fillDerivedValues(form, getArmKeys(from), Object.fromEntries(pressures))
+    const pressureEntries = getArmKeys(to).map((key, position) => [key, String(values[position])])
+    fillDerivedValues(form, getArmKeys(from), Object.fromEntries(pressureEntries))
   }
 }
 
-const fieldOf = (arm: Arm, other: Arm) =>
+const createPressureField = (arm: Arm, otherArm: Arm) =>
   pressureField(getArmKeys(arm), {
     label: `${arms[arm].name}血压`,
-    link: { label: `填到${arms[other].name}`, run: (form) => takeOver(form, arm, other) },
+    link: { label: `填到${arms[otherArm].name}`, run: (form) => copyPressureToArm(form, arm, otherArm) },
   })
 
-export const generalCondition: readonly CheckupCard[] = createTabCards('/gensit', [
+export const generalConditionCards: readonly CheckupCard[] = createTabCards('/gensit', [
   {
     title: '检测',
     nature: 'measured',
-    right: '/detection',
+    permission: '/detection',
     fields: [
       {
         kind: 'number',
@@ -79,7 +79,7 @@ export const generalCondition: readonly CheckupCard[] = createTabCards('/gensit'
         unit: 'CM',
         marked: true,
         short: true,
-        on: { input: renewIndex },
+        on: { input: updateBodyMassIndex },
       },
       {
         kind: 'number',
@@ -88,7 +88,7 @@ export const generalCondition: readonly CheckupCard[] = createTabCards('/gensit'
         unit: 'Kg',
         marked: true,
         short: true,
-        on: { input: renewIndex },
+        on: { input: updateBodyMassIndex },
       },
       {
         kind: 'number',
@@ -104,13 +104,13 @@ export const generalCondition: readonly CheckupCard[] = createTabCards('/gensit'
         key: `${VITAL_SIGNS_KEY}.waistline`,
         unit: 'CM',
         marked: true,
-        note: (form) => (usualWaist(form) ? `按体质指数估计约 ${usualWaist(form)} CM` : ''),
+        note: (form) => (estimateWaist(form) ? `按体质指数估计约 ${estimateWaist(form)} CM` : ''),
         link: {
           label: '采用估计值',
           show: { not: { key: `${VITAL_SIGNS_KEY}.bodyMassIndex`, is: '' } },
           run: (form) =>
             fillDerivedValues(form, [`${VITAL_SIGNS_KEY}.bodyMassIndex`], {
-              [`${VITAL_SIGNS_KEY}.waistline`]: String(usualWaist(form)),
+              [`${VITAL_SIGNS_KEY}.waistline`]: String(estimateWaist(form)),
             }),
         },
       },
@@ -119,7 +119,7 @@ export const generalCondition: readonly CheckupCard[] = createTabCards('/gensit'
   {
     title: '血压测量',
     nature: 'measured',
-    right: '/bloodtest',
+    permission: '/bloodtest',
     fields: [
       {
         kind: 'choice',
@@ -130,14 +130,14 @@ export const generalCondition: readonly CheckupCard[] = createTabCards('/gensit'
           (['right', 'left'] as const).map((value) => ({ value, text: `${arms[value].name}血压` })),
         wide: true,
       },
-      fieldOf('right', 'left'),
-      fieldOf('left', 'right'),
+      createPressureField('right', 'left'),
+      createPressureField('left', 'right'),
     ],
   },
   {
     title: '症状',
     nature: 'usual',
-    right: '/symptom',
+    permission: '/symptom',
     fields: [
       {
         kind: 'choices',
@@ -153,26 +153,26 @@ export const generalCondition: readonly CheckupCard[] = createTabCards('/gensit'
   },
   {
     title: '评估',
-    right: '/assess',
+    permission: '/assess',
     fields: [
       {
         kind: 'choice',
         label: '老年人健康状态自我评估',
-        key: `${assessment}.elderSelfAssess`,
+        key: `${assessmentKey}.elderSelfAssess`,
         options: 'healthZwPgList',
         wide: true,
       },
       {
         kind: 'choice',
         label: '老年人认知功能',
-        key: `${assessment}.elderCognitive`,
+        key: `${assessmentKey}.elderCognitive`,
         options: 'oldMenStatus',
         clearable: true,
       },
       {
         kind: 'choice',
         label: '老年人情感状态',
-        key: `${assessment}.elderEmotional`,
+        key: `${assessmentKey}.elderEmotional`,
         options: 'oldMenStatus',
         clearable: true,
       },
@@ -180,7 +180,7 @@ export const generalCondition: readonly CheckupCard[] = createTabCards('/gensit'
   },
   {
     title: '自我评估',
-    right: '/selfassessment',
+    permission: '/selfassessment',
     show: { state: 'elderly' },
     fields: [
       {

@@ -2,86 +2,90 @@ import type { OptionListName } from '@/dictionary'
 import { clearFieldsWhile } from '@/forms/way-back'
 import { type CheckupCard, type CheckupField, createTabCards } from '../cards'
 
-const NEVER = '1'
-const NO_EXERCISE = '4'
-const STILL_DRINKS = '1'
-const OTHER_DRINK = '9'
+const NEVER_CODE = '1'
+const NO_EXERCISE_CODE = '4'
+const STILL_DRINKS_CODE = '1'
+const OTHER_DRINK_CODE = '9'
 
-const exercise = 'lifeData.lifePhysicalExercise'
-const smoke = 'lifeData.lifeSmoke'
-const drink = 'lifeData.lifeDrinkWine'
-const hazards = 'lifeData.lifeOde'
+const exerciseKey = 'lifeData.lifePhysicalExercise'
+const smokingKey = 'lifeData.lifeSmoke'
+const drinkingKey = 'lifeData.lifeDrinkWine'
+const hazardsKey = 'lifeData.lifeOde'
 
-const neverExercises = { key: `${exercise}.phyExerFrq`, is: NO_EXERCISE } as const
-const neverSmokes = { key: `${smoke}.smokingInfoStatus`, is: NEVER } as const
-const neverDrinks = { key: `${drink}.drkInfoFrq`, is: NEVER } as const
-const stillDrinks = { key: `${drink}.drkInfoIsAbs`, is: STILL_DRINKS } as const
-const exercises = { not: neverExercises } as const
-const smokes = { not: neverSmokes } as const
-const drinks = { not: neverDrinks } as const
+const neverExercises = { key: `${exerciseKey}.phyExerFrq`, is: NO_EXERCISE_CODE } as const
+const neverSmokes = { key: `${smokingKey}.smokingInfoStatus`, is: NEVER_CODE } as const
+const neverDrinks = { key: `${drinkingKey}.drkInfoFrq`, is: NEVER_CODE } as const
+const stillDrinks = { key: `${drinkingKey}.drkInfoIsAbs`, is: STILL_DRINKS_CODE } as const
+const doesExercise = { not: neverExercises } as const
+const doesSmoke = { not: neverSmokes } as const
+const doesDrink = { not: neverDrinks } as const
 
-type Hazard = 'dust' | 'radiate' | 'physicalFactor' | 'chemicalSubstances' | 'others'
+type HazardName = 'dust' | 'radiate' | 'physicalFactor' | 'chemicalSubstances' | 'others'
 
-/** What somebody is exposed to at work, and what protects them from it. */
-const hazard = (label: string, key: Hazard, measures: OptionListName): CheckupField[] => [
-  { kind: 'text', label, key: `${hazards}.${key}` },
+/** Creates the fields for a hazard at work and for the protection against it. */
+const createHazardFields = (
+  label: string,
+  key: HazardName,
+  measureOptions: OptionListName,
+): CheckupField[] => [
+  { kind: 'text', label, key: `${hazardsKey}.${key}` },
   {
     kind: 'choice',
     label: `${label} 防护措施`,
-    key: `${hazards}.${key}Measures`,
-    options: measures,
+    key: `${hazardsKey}.${key}Measures`,
+    options: measureOptions,
     clearable: true,
     remark: {
-      key: `${hazards}.${key}MeasuresExplain`,
-      room: { key: `${hazards}.${key}Measures`, chosen: '有', of: measures },
+      key: `${hazardsKey}.${key}MeasuresExplain`,
+      room: { key: `${hazardsKey}.${key}Measures`, chosen: '有', of: measureOptions },
     },
   },
 ]
 
-export const lifestyle: readonly CheckupCard[] = createTabCards('/lifestyle', [
+export const lifestyleCards: readonly CheckupCard[] = createTabCards('/lifestyle', [
   {
     title: '体育锻炼',
     nature: 'usual',
-    right: '/physical',
+    permission: '/physical',
     fields: [
       {
         kind: 'choice',
         label: '锻炼频率',
-        key: `${exercise}.phyExerFrq`,
+        key: `${exerciseKey}.phyExerFrq`,
         options: 'exerciseRate',
         wide: true,
         on: {
           change: clearFieldsWhile(
             neverExercises,
-            `${exercise}.phyExerTime`,
-            `${exercise}.phyExerStickTime`,
-            `${exercise}.phyExerOtherForm`,
+            `${exerciseKey}.phyExerTime`,
+            `${exerciseKey}.phyExerStickTime`,
+            `${exerciseKey}.phyExerOtherForm`,
           ),
         },
       },
       {
         kind: 'number',
         label: '每次锻炼时间',
-        key: `${exercise}.phyExerTime`,
+        key: `${exerciseKey}.phyExerTime`,
         unit: '分钟',
         short: true,
-        show: exercises,
+        show: doesExercise,
       },
       {
         kind: 'number',
         label: '坚持锻炼时间',
-        key: `${exercise}.phyExerStickTime`,
+        key: `${exerciseKey}.phyExerStickTime`,
         unit: '年',
         short: true,
-        show: exercises,
+        show: doesExercise,
       },
-      { kind: 'text', label: '锻炼方式', key: `${exercise}.phyExerOtherForm`, show: exercises },
+      { kind: 'text', label: '锻炼方式', key: `${exerciseKey}.phyExerOtherForm`, show: doesExercise },
     ],
   },
   {
     title: '饮食习惯',
     nature: 'usual',
-    right: '/dietaryhabit',
+    permission: '/dietaryhabit',
     fields: [
       {
         kind: 'choices',
@@ -96,150 +100,150 @@ export const lifestyle: readonly CheckupCard[] = createTabCards('/lifestyle', [
   {
     title: '吸烟状况',
     nature: 'usual',
-    right: '/smoking',
+    permission: '/smoking',
     fields: [
       {
         kind: 'choice',
         label: '吸烟状况',
-        key: `${smoke}.smokingInfoStatus`,
+        key: `${smokingKey}.smokingInfoStatus`,
         options: 'smokeStatus',
         wide: true,
         on: {
           change: clearFieldsWhile(
             neverSmokes,
-            `${smoke}.smokingInfoDaily`,
-            `${smoke}.smokingInfoStart`,
-            `${smoke}.smokingInfoCess`,
+            `${smokingKey}.smokingInfoDaily`,
+            `${smokingKey}.smokingInfoStart`,
+            `${smokingKey}.smokingInfoCess`,
           ),
         },
       },
       {
         kind: 'number',
         label: '日吸烟量平均',
-        key: `${smoke}.smokingInfoDaily`,
+        key: `${smokingKey}.smokingInfoDaily`,
         unit: '支',
         short: true,
-        show: smokes,
+        show: doesSmoke,
       },
       {
         kind: 'number',
         label: '开始吸烟年龄',
-        key: `${smoke}.smokingInfoStart`,
+        key: `${smokingKey}.smokingInfoStart`,
         nature: 'lasting',
         unit: '岁',
         short: true,
-        show: smokes,
+        show: doesSmoke,
       },
       {
         kind: 'number',
         label: '戒烟年龄',
-        key: `${smoke}.smokingInfoCess`,
+        key: `${smokingKey}.smokingInfoCess`,
         nature: 'lasting',
         unit: '岁',
         short: true,
-        show: smokes,
+        show: doesSmoke,
       },
     ],
   },
   {
     title: '饮酒情况',
     nature: 'usual',
-    right: '/drinking',
+    permission: '/drinking',
     fields: [
       {
         kind: 'choice',
         label: '饮酒频率',
-        key: `${drink}.drkInfoFrq`,
+        key: `${drinkingKey}.drkInfoFrq`,
         options: 'drinkStatus',
         wide: true,
         on: {
           change: clearFieldsWhile(
             neverDrinks,
-            `${drink}.drkInfoStartDrk`,
-            `${drink}.drkInfoVol`,
-            `${drink}.drkInfoIsAbsYear`,
-            `${drink}.drkInfoIsAbs`,
-            `${drink}.drkInfoAbsAge`,
-            `${drink}.drkInfoTypeDesc`,
-            `${drink}.drkInfoType`,
+            `${drinkingKey}.drkInfoStartDrk`,
+            `${drinkingKey}.drkInfoVol`,
+            `${drinkingKey}.drkInfoIsAbsYear`,
+            `${drinkingKey}.drkInfoIsAbs`,
+            `${drinkingKey}.drkInfoAbsAge`,
+            `${drinkingKey}.drkInfoTypeDesc`,
+            `${drinkingKey}.drkInfoType`,
           ),
         },
       },
       {
         kind: 'number',
         label: '开始饮酒年龄',
-        key: `${drink}.drkInfoStartDrk`,
+        key: `${drinkingKey}.drkInfoStartDrk`,
         nature: 'lasting',
         unit: '岁',
         short: true,
-        show: drinks,
+        show: doesDrink,
       },
       {
         kind: 'number',
         label: '日均饮酒量',
-        key: `${drink}.drkInfoVol`,
+        key: `${drinkingKey}.drkInfoVol`,
         unit: '两',
         short: true,
-        show: drinks,
+        show: doesDrink,
       },
       {
         kind: 'choice',
         label: '近一年内是否曾醉酒',
-        key: `${drink}.drkInfoIsAbsYear`,
+        key: `${drinkingKey}.drkInfoIsAbsYear`,
         options: 'drkInfoIsAbsYear',
         clearable: true,
-        show: drinks,
+        show: doesDrink,
       },
       {
         kind: 'choice',
         label: '是否戒酒',
-        key: `${drink}.drkInfoIsAbs`,
+        key: `${drinkingKey}.drkInfoIsAbs`,
         options: 'isNotDrink',
         clearable: true,
-        show: drinks,
-        on: { change: clearFieldsWhile(stillDrinks, `${drink}.drkInfoAbsAge`) },
+        show: doesDrink,
+        on: { change: clearFieldsWhile(stillDrinks, `${drinkingKey}.drkInfoAbsAge`) },
       },
       {
         kind: 'number',
         label: '戒酒年龄',
-        key: `${drink}.drkInfoAbsAge`,
+        key: `${drinkingKey}.drkInfoAbsAge`,
         nature: 'lasting',
         unit: '岁',
-        show: { all: [drinks, { not: stillDrinks }] },
+        show: { all: [doesDrink, { not: stillDrinks }] },
       },
       {
         kind: 'choices',
         label: '饮酒种类',
-        key: `${drink}.drkInfoType`,
+        key: `${drinkingKey}.drkInfoType`,
         options: 'wineTypeList',
         asList: true,
         wide: true,
         remark: {
-          key: `${drink}.drkInfoTypeDesc`,
-          enable: { all: [drinks, { key: `${drink}.drkInfoType`, has: OTHER_DRINK }] },
+          key: `${drinkingKey}.drkInfoTypeDesc`,
+          enable: { all: [doesDrink, { key: `${drinkingKey}.drkInfoType`, has: OTHER_DRINK_CODE }] },
         },
       },
     ],
   },
   {
     title: '职业病危害因素接触史',
-    right: '/contacthistory',
+    permission: '/contacthistory',
     fields: [
       {
         kind: 'choice',
         label: '接触史',
-        key: `${hazards}.factorsExposureHistoryAnyHarm`,
+        key: `${hazardsKey}.factorsExposureHistoryAnyHarm`,
         options: 'isHarmStatus',
         wide: true,
       },
-      { kind: 'text', label: '工种', key: `${hazards}.typeOfWork`, short: true },
-      { kind: 'number', label: '从业时间', key: `${hazards}.workingSeniority`, unit: '年', short: true },
+      { kind: 'text', label: '工种', key: `${hazardsKey}.typeOfWork`, short: true },
+      { kind: 'number', label: '从业时间', key: `${hazardsKey}.workingSeniority`, unit: '年', short: true },
       { kind: 'heading', label: '毒物种类' },
-      ...hazard('粉尘', 'dust', 'isHarmStatus1'),
-      ...hazard('放射物质', 'radiate', 'isHarmStatus2'),
-      ...hazard('物理因素', 'physicalFactor', 'isHarmStatus3'),
-      ...hazard('化学物质', 'chemicalSubstances', 'isHarmStatus4'),
-      ...hazard('其他', 'others', 'isHarmStatus5'),
+      ...createHazardFields('粉尘', 'dust', 'isHarmStatus1'),
+      ...createHazardFields('放射物质', 'radiate', 'isHarmStatus2'),
+      ...createHazardFields('物理因素', 'physicalFactor', 'isHarmStatus3'),
+      ...createHazardFields('化学物质', 'chemicalSubstances', 'isHarmStatus4'),
+      ...createHazardFields('其他', 'others', 'isHarmStatus5'),
     ],
   },
 ])

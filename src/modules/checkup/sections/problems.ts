@@ -3,49 +3,53 @@ import { clearFieldsWhile } from '@/forms/way-back'
 import { type CheckupCard, createTabCards } from '../cards'
 import type { Checkup } from '../record'
 
-type Key = keyof Checkup['healthy'] & string
-/** A disease's remark stands under the same name with "Code" behind it. */
-type Disease = Key extends infer Name ? (Name extends `${infer Group}Code` ? Group : never) : never
+type HealthKey = keyof Checkup['healthy'] & string
+/** The remark of `kidneyDisease` has the key `kidneyDiseaseCode`, and so on. */
+type DiseaseKey = HealthKey extends infer Suffixed
+  ? Suffixed extends `${infer Base}Code`
+    ? Base
+    : never
+  : never
 
-interface Group {
+interface DiseaseGroup {
   title: string
-  right: string
-  key: Disease & Key
+  permission: string
+  key: DiseaseKey & HealthKey
   options: OptionListName
-  /** The choice that has a remark. */
+  /** Code of the option that has a remark. */
   other: string
-  /** The choice that excludes the others, where several can be made. */
+  /** Code of the option that excludes all others. Undefined if only one option can be selected. */
   none?: string
 }
 
-// biome-ignore format: a table reads best with a line for each group
-const groups: readonly Group[] = [
-  { title: '脑血管疾病', right: '/bloodvessel', key: 'cerebrovascularDisease', options: 'naoxueguanList', none: '1', other: '6' },
-  { title: '肾脏疾病', right: '/kidneydisease', key: 'kidneyDisease', options: 'shenzangList', none: '1', other: '6' },
-  { title: '心脏疾病', right: '/heartdisease', key: 'heartDisease', options: 'xinzangList', none: '1', other: '7' },
-  { title: '血管疾病', right: '/vasculardisease', key: 'vascularDisease', options: 'xueguanList', none: '1', other: '4' },
-  { title: '眼部疾病', right: '/eyedisease', key: 'eyeDisease', options: 'yanbuList1', none: '1', other: '5' },
-  { title: '慢病', right: '/chronicDisease', key: 'chronicDisease', options: 'chronicDiseaseList', none: '7', other: '6' },
-  { title: '神经系统疾病', right: '/nervousdisease', key: 'otherNeurologicalDisease', options: 'shenjingList', other: '2' },
-  { title: '其他系统疾病', right: '/othersdisease', key: 'otherSystemicDiseases', options: 'otherDiseasesone', other: '2' },
+// biome-ignore format: one line per group is easier to read
+const diseaseGroups: readonly DiseaseGroup[] = [
+  { title: '脑血管疾病', permission: '/bloodvessel', key: 'cerebrovascularDisease', options: 'naoxueguanList', none: '1', other: '6' },
+  { title: '肾脏疾病', permission: '/kidneydisease', key: 'kidneyDisease', options: 'shenzangList', none: '1', other: '6' },
+  { title: '心脏疾病', permission: '/heartdisease', key: 'heartDisease', options: 'xinzangList', none: '1', other: '7' },
+  { title: '血管疾病', permission: '/vasculardisease', key: 'vascularDisease', options: 'xueguanList', none: '1', other: '4' },
+  { title: '眼部疾病', permission: '/eyedisease', key: 'eyeDisease', options: 'yanbuList1', none: '1', other: '5' },
+  { title: '慢病', permission: '/chronicDisease', key: 'chronicDisease', options: 'chronicDiseaseList', none: '7', other: '6' },
+  { title: '神经系统疾病', permission: '/nervousdisease', key: 'otherNeurologicalDisease', options: 'shenjingList', other: '2' },
+  { title: '其他系统疾病', permission: '/othersdisease', key: 'otherSystemicDiseases', options: 'otherDiseasesone', other: '2' },
 ]
 
-export const problems: readonly CheckupCard[] = createTabCards(
+export const healthProblemCards: readonly CheckupCard[] = createTabCards(
   '/healthproblem',
-  groups.map(({ title, right, key, options, none, other }) => {
-    const remark = `healthy.${key}Code` as const
-    const hasOther = { key: `healthy.${key}`, has: other } as const
+  diseaseGroups.map(({ title, permission, key, options, none, other }) => {
+    const remarkKey = `healthy.${key}Code` as const
+    const isOtherSelected = { key: `healthy.${key}`, has: other } as const
     const field = {
       label: title,
       key: `healthy.${key}`,
       options,
       wide: true,
-      remark: { key: remark, enable: hasOther },
-      on: { change: clearFieldsWhile({ not: hasOther }, remark) },
+      remark: { key: remarkKey, enable: isOtherSelected },
+      on: { change: clearFieldsWhile({ not: isOtherSelected }, remarkKey) },
     } as const satisfies Partial<CheckupCard['fields'][number]>
     return {
       title,
-      right,
+      permission,
       fields: [
         none
           ? { ...field, kind: 'choices', asList: true, exclusive: { code: none, how: 'swap' } }

@@ -1,4 +1,4 @@
-/** How well somebody manages alone: a level for each of five activities, and one for their scores together. */
+/** The self-care assessment: how independent an elderly resident is in five activities, and in total. */
 import { partten } from '@/dictionary'
 import { findBand, getAnswerValues, type Questionnaire, sumScores } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
@@ -11,7 +11,7 @@ const LEVELS = [
 ] as const
 
 const ACTIVITIES = ['eating', 'wash', 'dress', 'toilet', 'activity'] as const
-const COLUMNS = ['可自理', '轻度依赖', '中度依赖', '不能自理']
+const COLUMN_HEADINGS = ['可自理', '轻度依赖', '中度依赖', '不能自理']
 const section = 'oldElderData'
 
 export const createSelfCareQuestionnaire = (): Questionnaire => ({
@@ -21,7 +21,7 @@ export const createSelfCareQuestionnaire = (): Questionnaire => ({
     title: activity.title,
     options: levels.map(({ value, title, rate }, column) => ({
       value,
-      heading: COLUMNS[column],
+      heading: COLUMN_HEADINGS[column],
       text: `${title} (${rate})`,
       score: rate,
       also: { [`${section}.${ACTIVITIES[index]}Score`]: rate },
@@ -34,21 +34,21 @@ export const createSelfCareQuestionnaire = (): Questionnaire => ({
 export const getLevelName = (code: unknown): string =>
   LEVELS.find((level) => level.code === String(code))?.text ?? '未评估'
 
-/** What an assessment begins with: the answers of the last one, before that the first level of each activity. */
+/** Returns the answers of the last assessment. Without one, each activity starts with its first level. */
 export const getInitialAnswers = ({ questions }: Questionnaire, record: FormRecord): FormRecord =>
   Object.assign(
     {},
     ...questions.map((question) => {
-      const known = record[`${section}.id`] && record[question.key]
-      const [first] = question.options
+      const storedAnswer = record[`${section}.id`] && record[question.key]
+      const [firstOption] = question.options
       return getAnswerValues(
         question,
-        question.options.find(({ value }) => value === known)?.value ?? first!.value!,
+        question.options.find(({ value }) => value === storedAnswer)?.value ?? firstOption!.value!,
       )
     }),
   )
 
-/** What the record holds of an assessment with these answers. */
+/** Returns the record's values for these answers, including the total. */
 export function getAssessmentValues(
   { questions }: Questionnaire,
   record: FormRecord,

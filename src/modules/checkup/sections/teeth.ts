@@ -1,17 +1,17 @@
-/** Which teeth are missing, decayed or false, by quadrant. */
+/** Missing, decayed and false teeth, by quadrant. */
 import type { FlatKey } from '@/common/flatten'
 import { toCodes } from '@/forms/conditions'
 import type { FormRecord } from '@/forms/types'
 import { clearFieldsWhile, combineHandlers } from '@/forms/way-back'
 import type { Checkup } from '../record'
 
-const organ = 'peData.peOrgan'
-type OrganKey = `${typeof organ}.${FlatKey<Checkup['peData']['peOrgan']>}`
+const organKey = 'peData.peOrgan'
+type OrganFieldKey = `${typeof organKey}.${FlatKey<Checkup['peData']['peOrgan']>}`
 
-export const TEETH_KEY = `${organ}.toothType` satisfies OrganKey
-const NORMAL = '1'
+export const TEETH_KEY = `${organKey}.toothType` satisfies OrganFieldKey
+const NORMAL_CODE = '1'
 
-/** Teeth count from the middle of the mouth. */
+/** Teeth are numbered from the middle of the mouth. */
 const quadrants = [
   { name: '左上', place: 'LeftTop', all: '87654321' },
   { name: '右上', place: 'RightTop', all: '12345678' },
@@ -19,39 +19,39 @@ const quadrants = [
   { name: '右下', place: 'RightBottom', all: '12345678' },
 ] as const
 
-const row = (code: string, name: string, kind: 'Lack' | 'Caries' | 'False') => ({
+const createToothRow = (code: string, name: string, kind: 'Lack' | 'Caries' | 'False') => ({
   code,
   name,
   quadrants: quadrants.map(({ place, ...quadrant }) => ({
     ...quadrant,
-    key: `${organ}.tooth${kind}${place}` satisfies OrganKey,
+    key: `${organKey}.tooth${kind}${place}` satisfies OrganFieldKey,
   })),
 })
 
 export const toothRows = [
-  row('2', '缺齿', 'Lack'),
-  row('3', '龋齿', 'Caries'),
-  row('4', '义齿(假牙)', 'False'),
+  createToothRow('2', '缺齿', 'Lack'),
+  createToothRow('3', '龋齿', 'Caries'),
+  createToothRow('4', '义齿(假牙)', 'False'),
 ]
 
-export const normalizeToothSelection = (chosen: readonly string[]): string[] =>
-  chosen.includes(NORMAL) ? [NORMAL] : [...chosen]
+export const normalizeToothSelection = (codes: readonly string[]): string[] =>
+  codes.includes(NORMAL_CODE) ? [NORMAL_CODE] : [...codes]
 
-/** What was written about teeth goes when their row is closed. */
+/** Clears the tooth numbers of a finding when it is deselected. */
 export const clearClosedToothRows = combineHandlers(
   toothRows.map(({ code, quadrants }) =>
     clearFieldsWhile({ not: { key: TEETH_KEY, has: code } }, ...quadrants.map(({ key }) => key)),
   ),
 )
 
-/** Normal teeth and the findings exclude each other. Where a stored record has both, "normal" can be taken back. */
-export function canSelectTooth(code: string, record: FormRecord): boolean {
-  const chosen = toCodes(record[TEETH_KEY])
-  const isNormal = chosen.includes(NORMAL)
-  return code === NORMAL ? isNormal || !chosen.length : !isNormal
+/** "Normal" and the other findings exclude each other. If a stored record has both, "normal" can still be deselected. */
+export function canSelectToothFinding(code: string, record: FormRecord): boolean {
+  const selectedCodes = toCodes(record[TEETH_KEY])
+  const isNormal = selectedCodes.includes(NORMAL_CODE)
+  return code === NORMAL_CODE ? isNormal || !selectedCodes.length : !isNormal
 }
 
-/** What is wrong with the numbers of a quadrant. */
+/** Returns what is wrong with the tooth numbers of a quadrant. */
 export function checkToothData(numbers: string): string[] {
   return [
     ...(/[^1-8]/.test(numbers) ? ['齿列填写超出范围：1-8'] : []),

@@ -5,61 +5,61 @@ import { blankDrug, blankVaccination } from '../record'
 
 export interface TreatmentBlock {
   title: string
-  right: string
-  /** The slot of the form in which it stands. */
+  permission: string
+  /** Name of the form's slot that shows the block. */
   name: string
   listKey: 'treatmentHistorys' | 'treatmentMadications' | 'treatmentPreventions'
   fields: Card['fields']
-  /** What a row says once it is filled in. */
+  /** Returns the lines that describe a row in the list. */
   summary: (row: FormRecord) => string[]
   blank: FormRecord
   isHere?: (row: FormRecord) => boolean
 }
 
-const timeUnits = (): OptionItem[] =>
+const getTimeUnits = (): OptionItem[] =>
   ['年', '季', '月', '周', '日'].map((text, index) => ({ value: String(index + 1), text }))
 
-/** The drug library has the unit in words, or as a code already. */
+/** The drug library has the unit as a text or as a code. */
 export const toTimeUnitCode = (unit: unknown): string =>
-  timeUnits().find(({ value, text }) => [value, text].includes(String(unit)))?.value ?? ''
+  getTimeUnits().find(({ value, text }) => [value, text].includes(String(unit)))?.value ?? ''
 
-const nameIn = (options: readonly OptionItem[], code: unknown) =>
+const getOptionText = (options: readonly OptionItem[], code: unknown) =>
   options.find(({ value }) => value === String(code))?.text ?? ''
 
-const given = (text: string, ...values: unknown[]) => (values.some(Boolean) ? text : '')
+const getTextIfFilled = (text: string, ...values: unknown[]) => (values.some(Boolean) ? text : '')
 
-const stays = (
-  right: string,
+const createStayBlock = (
+  permission: string,
   name: string,
   title: string,
-  type: string,
-  [from, to]: readonly [string, string],
+  stayType: string,
+  [fromLabel, toLabel]: readonly [string, string],
 ): TreatmentBlock => ({
   title,
-  right,
+  permission,
   name,
   listKey: 'treatmentHistorys',
   fields: [
-    { kind: 'date', label: from, key: 'bedTime' },
-    { kind: 'date', label: to, key: 'withdrDate' },
+    { kind: 'date', label: fromLabel, key: 'bedTime' },
+    { kind: 'date', label: toLabel, key: 'withdrDate' },
     { kind: 'text', label: '原因', key: 'reason', wide: true },
     { kind: 'text', label: '医疗机构名称', key: 'institDeprt' },
     { kind: 'text', label: '病案号', key: 'medicRecrdNum' },
   ],
   summary: ({ bedTime, withdrDate, reason, institDeprt, medicRecrdNum }) => [
-    given(`${bedTime || '—'} 至 ${withdrDate || '—'}`, bedTime, withdrDate),
+    getTextIfFilled(`${bedTime || '—'} 至 ${withdrDate || '—'}`, bedTime, withdrDate),
     [reason, institDeprt, medicRecrdNum].filter(Boolean).join(' · '),
   ],
   blank: {},
-  isHere: ({ hospType }) => String(hospType) === type,
+  isHere: ({ hospType }) => String(hospType) === stayType,
 })
 
 export const treatmentBlocks: readonly TreatmentBlock[] = [
-  stays('/hospitalhistory', 'hospital', '住院史', '1', ['入院时间', '出院时间']),
-  stays('/familyhistory', 'sickbed', '家庭病床史', '2', ['建床时间', '撤床时间']),
+  createStayBlock('/hospitalhistory', 'hospital', '住院史', '1', ['入院时间', '出院时间']),
+  createStayBlock('/familyhistory', 'sickbed', '家庭病床史', '2', ['建床时间', '撤床时间']),
   {
     title: '用药情况',
-    right: '/drugusage',
+    permission: '/drugusage',
     name: 'drugs',
     listKey: 'treatmentMadications',
     fields: [
@@ -69,17 +69,17 @@ export const treatmentBlocks: readonly TreatmentBlock[] = [
       { kind: 'number', label: '用药频次 每日', key: 'comsmpt', unit: '次', short: true },
       { kind: 'number', label: '用量 每次', key: 'medicFreque', parted: true, short: true },
       { kind: 'number', label: '用药时间', key: 'medicTime' },
-      { kind: 'choice', label: '用药时间单位', key: 'medicTimeUnit', options: timeUnits, clearable: true },
+      { kind: 'choice', label: '用药时间单位', key: 'medicTimeUnit', options: getTimeUnits, clearable: true },
       { kind: 'choice', label: '服药依从性', key: 'medicCompli', options: 'fuyaoList', clearable: true },
     ],
     summary: ({ drugName, usages, comsmpt, medicFreque, unit, medicTime, medicTimeUnit, medicCompli }) => [
       String(drugName ?? ''),
       [
         usages,
-        given(`每日 ${comsmpt} 次`, comsmpt),
-        given(`每次 ${medicFreque} ${unit ?? ''}`, medicFreque),
-        given(`${medicTime} ${nameIn(timeUnits(), medicTimeUnit)}`, medicTime),
-        nameIn(copyOptions('fuyaoList'), medicCompli),
+        getTextIfFilled(`每日 ${comsmpt} 次`, comsmpt),
+        getTextIfFilled(`每次 ${medicFreque} ${unit ?? ''}`, medicFreque),
+        getTextIfFilled(`${medicTime} ${getOptionText(getTimeUnits(), medicTimeUnit)}`, medicTime),
+        getOptionText(copyOptions('fuyaoList'), medicCompli),
       ]
         .filter(Boolean)
         .join('，'),
@@ -88,7 +88,7 @@ export const treatmentBlocks: readonly TreatmentBlock[] = [
   },
   {
     title: '非免疫规划预防接种史',
-    right: '/inoculatehistory',
+    permission: '/inoculatehistory',
     name: 'vaccines',
     listKey: 'treatmentPreventions',
     fields: [
@@ -108,11 +108,11 @@ export const createBlockForm = ({ fields }: TreatmentBlock): FormDefinition => (
   cards: [{ title: '', fields }],
 })
 
-export const treatment: readonly CheckupCard[] = createTabCards(
+export const treatmentCards: readonly CheckupCard[] = createTabCards(
   '/treatment',
-  treatmentBlocks.map(({ title, right, name, listKey }) => ({
+  treatmentBlocks.map(({ title, permission, name, listKey }) => ({
     title,
-    right,
+    permission,
     fields: [{ kind: 'slot', label: title, name, key: `treatmentData.${listKey}`, wide: true }],
   })),
 )
