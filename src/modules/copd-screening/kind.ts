@@ -16,7 +16,7 @@ function getDoctorAndDate(): FormRecord {
 
 const residentRule = required('请完善基本信息')
 
-export const copdScreening = (questionnaire: Questionnaire): VisitKind => ({
+export const createScreeningKind = (questionnaire: Questionnaire): VisitKind => ({
   name: 'copdScreening',
   blank: { ...blankScreening, ...getDoctorAndDate() },
   completeness: [],

@@ -4,7 +4,7 @@ import type { StoredRecord } from '@/records/stored'
 import { byResident, pickNonEmpty, withRowIdentity } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
-const SCREENING_TEXTS = [
+const SCREENING_KEYS = [
   'bmi',
   'height',
   'weight',
@@ -21,7 +21,7 @@ const SCREENING_TEXTS = [
 const mapCopdScreeningUploadData = (form: StoredRecord): StoredRecord => ({
   ...createEmptyTexts('data', 'failMsg', 'modStat', 'tenantId'),
   ...createZeros('createDept', 'createUser', 'isDeleted', 'updateUser'),
-  ...Object.fromEntries(SCREENING_TEXTS.map((key) => [key, form[key] ?? ''])),
+  ...Object.fromEntries(SCREENING_KEYS.map((key) => [key, form[key] ?? ''])),
   id: form.id || 0,
   certNumId: form.certNumId || '',
   createTime: form.inputDate || '',
@@ -34,7 +34,7 @@ export const copdScreeningUpload: UploadKind = {
   list: 'data',
   toItem: (form, row) => mapCopdScreeningUploadData(withRowIdentity(form, row)),
   keyOf: byResident,
-  // Results are matched by their order, because a resident can have several screenings.
+  // Results are matched by their position, because a resident can have several screenings.
   keepsOrder: true,
   ifUnanswered: 'send-again',
   takeOver: (server) => pickNonEmpty(server, ['id', 'versionNo', 'inputter', 'inputterId']),

@@ -1,4 +1,3 @@
-/** Reads and deletes the rows of the dietary list. */
 import { timeToDay } from '@/common/dates'
 import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'

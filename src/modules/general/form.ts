@@ -15,8 +15,8 @@ import { BACKEND_SUPPORT } from './server-fields'
 type VisitKey = keyof typeof blankGeneralVisit
 
 /**
- * Creates an option source from one dictionary of the server, or from the shared list if there is no such dictionary.
- * The shared lists may contain the options of another dictionary.
+ * Creates an option source from a dictionary of the server, or from the shared list before the download. The shared list
+ * may come from another dictionary.
  */
 const createDictionarySource =
   (code: string, fallbackList: OptionListName): OptionSource =>

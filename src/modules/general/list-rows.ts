@@ -1,4 +1,3 @@
-/** Reads and deletes the rows of the general-population list. */
 import { toText } from '@/common/values'
 import { withLoadingMask } from '@/common/waiting'
 import { sqlModel } from '@/database/connection'

@@ -1,4 +1,3 @@
-/** The keys of a stored general-population visit. */
 import { createEmptyTexts } from '@/records/blank'
 
 export const generalCompletenessKeys = [

@@ -56,7 +56,7 @@ async function confirmRepeatedOrders(
   return (await platform.feedback.ask(question)) ? rows : undefined
 }
 
-interface OrderableRows {
+interface ListSelection {
   ticked: readonly { id: number }[]
   /** The rows on the page. They are offered if none is selected. */
   shown: readonly Pick<DietaryRow, 'id' | 'order_ids' | 'order_attempt'>[]
@@ -64,7 +64,7 @@ interface OrderableRows {
 
 async function chooseRows(
   type: OrderType,
-  { ticked, shown }: OrderableRows,
+  { ticked, shown }: ListSelection,
 ): Promise<readonly { id: number }[] | undefined> {
   if (ticked.length) return ticked
   if (type === 'villager') return void $toast('请先选择要下单的记录')
@@ -81,10 +81,10 @@ async function chooseRows(
   return (await platform.feedback.ask(question)) ? unorderedRows : undefined
 }
 
-async function orderRows(type: OrderType, listRows: OrderableRows): Promise<boolean> {
+async function orderRows(type: OrderType, selection: ListSelection): Promise<boolean> {
   const doctorIds = (await findBoundDoctors()).flatMap(({ doctor_id }) => toPlatformDoctorId(doctor_id) ?? [])
   if (!doctorIds.length) return abortWithMessage('请先绑定村医!')
-  const ids = (await chooseRows(type, listRows))?.map(({ id }) => id)
+  const ids = (await chooseRows(type, selection))?.map(({ id }) => id)
   if (!ids) return false
   const storedRows = await findModel<DietaryRow>(DIETARY_TABLE, `id ${IN_LIST}`, [ids])
   const rowsWithProducts = storedRows.filter((row) => getCartItems(row).length)
@@ -128,11 +128,11 @@ function abortWithMessage(text: string): false {
 let isRunning = false
 
 /** Returns whether anything was ordered, or may have been. Ignores further taps while an order is in progress. */
-export async function orderFromList(type: OrderType, listRows: OrderableRows): Promise<boolean> {
+export async function orderFromList(type: OrderType, selection: ListSelection): Promise<boolean> {
   if (isRunning) return false
   isRunning = true
   try {
-    return await orderRows(type, listRows)
+    return await orderRows(type, selection)
   } catch (error) {
     console.error('下单失败', errorText(error))
     return abortWithMessage(`下单失败：${translateError(error)}`)

@@ -86,7 +86,7 @@ const saveOrderAttempts = (
 
 const isSameAttempt = (stored: unknown, attemptTime: number) => parseOrderAttempt(stored)?.at === attemptTime
 
-/** Restores the attempts from before an order that wasn't placed. An earlier unanswered order stays in doubt. */
+/** Undoes `saveOrderAttempts` if nothing was ordered. Restores earlier attempts, because their orders may exist. */
 async function restoreFormerAttempts(rows: readonly DietaryRow[], attemptTime: number): Promise<void> {
   await runInTransaction(async (tx) => {
     for (const { id, order_attempt } of rows) {
@@ -182,7 +182,7 @@ async function sendOrders(request: OrderRequest, unsavedOrders: UnsavedOrders[])
       return { ...NOTHING_ORDERED, refusal: reply.msg || '下单失败' }
     }
     const results = Array.isArray(reply.data) ? reply.data : []
-    // The results have the order of the rows, but no IDs. If one is missing, the others can't be matched.
+    // Results are matched to the rows by their position. If one is missing, none can be matched.
     if (results.length !== rows.length) {
       const orderIds = getOrderIds(results)
       if (orderIds.length) unsavedOrders.push({ title: '平台的回答不完整', owner: '这次下单', orderIds })

@@ -4,7 +4,6 @@ import { sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { findValueAfterLabel, plainText } from '@/visits/form/dietary/catalogue'
 
-/** A product within a package. */
 export interface PackagePart {
   name: string
   /** Undefined if no product has this name. */
@@ -88,7 +87,7 @@ export function parseProductDescription({ description, memo }: { description?: s
   }
 }
 
-/** Returns the types of diseases with their diseases. */
+/** Groups the names of the diseases by their type. */
 export function getCategoryTree(products: readonly Product[]): { type: string; names: string[] }[] {
   const namesByType = new Map<string, Set<string>>()
   for (const { diseaseType, diseaseName } of products) {

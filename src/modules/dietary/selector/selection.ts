@@ -1,4 +1,4 @@
-/** The selected products with their counts, and how they are stored. */
+/** Changes the list of selected products, and converts it for storage. */
 import { toText } from '@/common/values'
 import type { CareItem } from '../record'
 import { type PackagePart, parseProductDescription } from './catalogue'
