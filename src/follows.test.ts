@@ -89,7 +89,13 @@ it('leaves no reaction beside the answer that there was none, in whatever codes,
 })
 
 it('gives a contract the end that it lacks, also when its years were only mistyped', () => {
-  const page = { chosen() {}, typedName() {}, typedNumber() {}, tickedServices() {}, chooseServices() {} }
+  const page = {
+    onResidentSelected() {},
+    onNameTyped() {},
+    onNumberTyped() {},
+    onServicesChanged() {},
+    openServices() {},
+  }
   const { form, choose } = open(createContractForm(page), {
     signaTime: '2026-12-01',
     validTerm: '1',

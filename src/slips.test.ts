@@ -104,11 +104,11 @@ it.each<[name: string, table: () => FormDefinition]>([
     'contract',
     () =>
       createContractForm({
-        chosen() {},
-        typedName() {},
-        typedNumber() {},
-        tickedServices() {},
-        chooseServices() {},
+        onResidentSelected() {},
+        onNameTyped() {},
+        onNumberTyped() {},
+        onServicesChanged() {},
+        openServices() {},
       }),
   ],
 ])('leaves nothing of a slip in the form: %s', (_, makeTable) => {

@@ -1,4 +1,3 @@
-/** The contract of one resident with a family doctor. */
 import {
   getOfferedServiceItems,
   getServiceNames,
@@ -13,43 +12,45 @@ import type { Resident } from '@/widgets/residents'
 import { confirmIdNumberOwner, toCheckedIdNumber } from '@/widgets/whose-number'
 import { getTeamHint, selectSigningTeam } from './last-choices'
 
-const renewEnd = createEndDateHandler((form) => {
+const updateEndDate = createEndDateHandler((form) => {
   const { signaTime, validTerm } = form.record
   if (signaTime) form.fill({ validTermYear: addYears(signaTime, validTerm) })
 })
 
 /**
- * Also what was chosen for another class: nobody signs a service that the page doesn't show, and who has unticked one by
- * mistake ticks it again.
+ * Returns the services offered to the resident, and all that were selected before. So the doctor sees every service in
+ * the contract, and can select one again after removing it by mistake.
  */
-function services({ record, state }: Form): OptionItem[] {
+function getServiceOptions({ record, state }: Form): OptionItem[] {
   const names = getServiceNames()
-  const offered = getOfferedServiceItems(record.residentType).map(({ serNo }) => serNo)
-  const numbers = [offered, state.servicesBefore, record.serverPackage].join()
+  const offeredNumbers = getOfferedServiceItems(record.residentType).map(({ serNo }) => serNo)
+  const numbers = [offeredNumbers, state.servicesBefore, record.serverPackage].join()
   return splitFamilySigningServiceNumbers(numbers).flatMap((value) => {
     const text = names.get(value)
     return text === undefined ? [] : { value, text }
   })
 }
 
-const rememberServices: FieldHandler = ({ state }, _now, before) => {
-  state.servicesBefore = [state.servicesBefore, before?.serverPackage].join()
+const storeFormerServices: FieldHandler = ({ state }, _now, formerValues) => {
+  state.servicesBefore = [state.servicesBefore, formerValues?.serverPackage].join()
 }
 
-/** A new contract promises everything that the resident is offered; the doctor takes away what isn't wanted. */
+/**
+ * Selects all services that are offered to the resident in a new contract. The doctor removes those that aren't wanted.
+ */
 export function chooseOfferedItems(form: Form): void {
   if (form.state.editing) return
-  const chosen = splitFamilySigningServiceNumbers(form.record.serverPackage)
-  const offered = getOfferedServiceItems(form.record.residentType).map(({ serNo }) => serNo)
-  form.fill({ serverPackage: [...new Set([...chosen, ...offered])].join(',') })
+  const selectedNumbers = splitFamilySigningServiceNumbers(form.record.serverPackage)
+  const offeredNumbers = getOfferedServiceItems(form.record.residentType).map(({ serNo }) => serNo)
+  form.fill({ serverPackage: [...new Set([...selectedNumbers, ...offeredNumbers])].join(',') })
 }
 
 export const createContractForm = (page: {
-  chosen: (resident: Resident) => void
-  typedName: (name: string) => void
-  typedNumber: (certNumId: string) => void
-  tickedServices: () => void
-  chooseServices: () => void
+  onResidentSelected: (resident: Resident) => void
+  onNameTyped: (name: string) => void
+  onNumberTyped: (certNumId: string) => void
+  onServicesChanged: () => void
+  openServices: () => void
 }): FormDefinition => ({
   cards: [
     {
@@ -62,7 +63,10 @@ export const createContractForm = (page: {
           by: 'residentName',
           typedIsNew: true,
           marked: true,
-          settle: (_form, found) => (typeof found === 'object' ? page.chosen(found) : page.typedName(found)),
+          settle: (_form, residentOrName) =>
+            typeof residentOrName === 'object'
+              ? page.onResidentSelected(residentOrName)
+              : page.onNameTyped(residentOrName),
         },
         {
           kind: 'resident',
@@ -71,12 +75,13 @@ export const createContractForm = (page: {
           by: 'certNumId',
           placeholder: '请输入身份证号',
           marked: true,
-          async settle(form, found) {
-            if (typeof found === 'string') {
-              form.fill({ certNumId: toCheckedIdNumber(found) })
-              return page.typedNumber(found)
+          async settle(form, residentOrNumber) {
+            if (typeof residentOrNumber === 'string') {
+              form.fill({ certNumId: toCheckedIdNumber(residentOrNumber) })
+              return page.onNumberTyped(residentOrNumber)
             }
-            if (await confirmIdNumberOwner(form.record.residentName, found)) return page.chosen(found)
+            if (await confirmIdNumberOwner(form.record.residentName, residentOrNumber))
+              return page.onResidentSelected(residentOrNumber)
             form.fill({ certNumId: '' })
             return false
           },
@@ -96,9 +101,9 @@ export const createContractForm = (page: {
           key: 'validTerm',
           options: getTermOptions,
           marked: true,
-          on: { change: renewEnd },
+          on: { change: updateEndDate },
         },
-        { kind: 'date', label: '签约日期', key: 'signaTime', marked: true, on: { change: renewEnd } },
+        { kind: 'date', label: '签约日期', key: 'signaTime', marked: true, on: { change: updateEndDate } },
         contractEndField,
         {
           kind: 'select',
@@ -120,14 +125,14 @@ export const createContractForm = (page: {
           kind: 'choices',
           label: '服务包',
           key: 'serverPackage',
-          options: services,
+          options: getServiceOptions,
           marked: true,
           wide: true,
-          on: { change: combineHandlers([rememberServices, page.tickedServices]) },
+          on: { change: combineHandlers([storeFormerServices, page.onServicesChanged]) },
           link: {
             label: '重新自选',
             show: { setting: 'personSignSelfServicePackage' },
-            run: page.chooseServices,
+            run: page.openServices,
           },
         },
       ],

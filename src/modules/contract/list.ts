@@ -1,4 +1,4 @@
-/** The contracts of single residents. */
+/** The list of personal contracts. */
 
 import { getAnalysisIdCard } from '@/common/id-card'
 import type { TableRow } from '@/database/schema'
@@ -40,21 +40,21 @@ type ContractRow = RowWithForm<Pick<TableRow<'personSign'>, (typeof COLUMNS)[num
 }
 
 const NO_DAYS: readonly string[] = []
-const filters = { searchText: '', divisionId: '', uploadStatus: NO_FILTER, signaTime: NO_DAYS }
+const defaultFilters = { searchText: '', divisionId: '', uploadStatus: NO_FILTER, signaTime: NO_DAYS }
 
-/** What the server has given a number is changed there. */
+/** Contracts that the server has numbered can only be changed there. */
 const isUploaded = ({ uploadStatus, form }: ContractRow) => uploadStatus === '已上传' && Boolean(form.no)
 
-const open = (type: 'edit' | 'create', { id, certNumId }: ContractRow) =>
+const openContractPage = (type: 'edit' | 'create', { id, certNumId }: ContractRow) =>
   $goLevel2(page, certNumId ?? '', 'navigateTo', { type, id })
 
-const contractList: ListConfig<ContractRow, typeof filters> = {
-  filters,
+const contractList: ListConfig<ContractRow, typeof defaultFilters> = {
+  filters: defaultFilters,
   controls: [
     { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
     { control: 'days', field: 'signaTime', label: '签约日期' },
   ],
-  async load({ searchText, divisionId, uploadStatus, signaTime }, window) {
+  async load({ searchText, divisionId, uploadStatus, signaTime }, pagination) {
     const { rows, ...counts } = await readListPage<ContractRow>(
       {
         table,
@@ -68,7 +68,7 @@ const contractList: ListConfig<ContractRow, typeof filters> = {
         formFields: ['no'],
         order: ['lastTime'],
       },
-      window,
+      pagination,
     )
     return { rows: rows.map((row) => ({ ...row, age: getAnalysisIdCard(row.certNumId, 'age') })), ...counts }
   },
@@ -86,8 +86,8 @@ const contractList: ListConfig<ContractRow, typeof filters> = {
     },
   },
   actions: {
-    handleEdit: (row) => open('edit', row),
-    handleCreate: (row) => open('create', row),
+    handleEdit: (row) => openContractPage('edit', row),
+    handleCreate: (row) => openContractPage('create', row),
     handleDel: (row) => confirmAndDeleteRecords({ table, row, question: getDeletionQuestion(row, name) }),
   },
   withholds: { handleEdit: isUploaded },

@@ -1,4 +1,4 @@
-/** What a contract's page begins with: a stored contract, a copy of an earlier one, or a blank one. */
+/** Opens a stored contract, or creates a new one, blank or copied from an earlier contract. */
 import { today } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { getAnalysisIdCard } from '@/common/id-card'
@@ -19,11 +19,11 @@ import { parseRecord, type StoredRecord } from '@/records/stored'
 
 export interface OpenedContract extends OpenedRecord {
   record: StoredRecord
-  /** The row that a save changes; none for a new contract. */
+  /** Undefined for a new contract. */
   id?: number
-  /** It was filled from an earlier contract. */
+  /** The new contract was copied from an earlier one. */
   fromHistory?: true
-  /** What that one promised. */
+  /** The services in that earlier contract. */
   servicesBefore?: string
   notice?: string
 }
@@ -35,12 +35,12 @@ interface ContractRow {
   data: string | null
 }
 
-const newDates = ({ validTerm }: StoredRecord): StoredRecord => ({
+const getNewDates = ({ validTerm }: StoredRecord): StoredRecord => ({
   signaTime: today(),
   validTermYear: validTerm ? addYears(today(), validTerm) : '',
 })
 
-/** In the form's words: codes are texts, chosen services one text. */
+/** Converts the values for the form, which needs texts. */
 const toFields = (record: StoredRecord): StoredRecord => ({
   ...personSignData,
   ...record,
@@ -49,33 +49,33 @@ const toFields = (record: StoredRecord): StoredRecord => ({
   serverPackage: splitFamilySigningServiceNumbers(record.serverPackage).join(','),
 })
 
-/** What a contract takes from the resident. An ID number that can't be right says neither age nor sex. */
+/** Returns the contract's values about the resident. Leaves out birthday and sex if the ID number is invalid. */
 export function getContractResidentFields({
   residentName,
   certNumId,
   specPopClass,
 }: Partial<Record<'residentName' | 'certNumId' | 'specPopClass', unknown>>): StoredRecord {
-  const known = getAnalysisIdCard(certNumId, 'info')
+  const idCardInfo = getAnalysisIdCard(certNumId, 'info')
   return {
     residentName: toText(residentName),
     partybName: toText(residentName),
     certNumId: toText(certNumId),
     residentType: toText(specPopClass),
-    ...(known && { birthday: known.birthDate, sex: known.sex }),
+    ...(idCardInfo && { birthday: idCardInfo.birthDate, sex: idCardInfo.sex }),
   }
 }
 
 export async function openContract(query: PageQuery): Promise<OpenedContract> {
   if (query.type !== 'edit' && !query.id) {
-    const blank = query.residentName
+    const blankContract = query.residentName
       ? { ...personSignData, ...getContractResidentFields(query) }
       : personSignData
-    return { record: toFields({ ...blank, ...newDates(personSignData) }) }
+    return { record: toFields({ ...blankContract, ...getNewDates(personSignData) }) }
   }
-  // A new contract may begin like one that was deleted.
+  // A deleted contract can still be copied.
   const condition = query.type === 'edit' ? notDeletedCondition() : 'true'
   const [row] = await findModel<ContractRow>('personSign', `id = ? AND ${condition}`, [query.id])
-  // The resident's name may have been corrected since.
+  // The column has the current name if it was corrected since.
   const record = replaceNames(parseRecord(row?.data), () => row?.residentName)
 
   if (query.type === 'edit') {
@@ -87,20 +87,21 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
 
   if (!record) {
     return {
-      record: toFields({ ...personSignData, ...newDates(personSignData) }),
+      record: toFields({ ...personSignData, ...getNewDates(personSignData) }),
       notice: row && '带出历史签约失败：记录数据已损坏',
     }
   }
-  const { specPopClass, notice, ...known } = await readArchive(record.certNumId)
+  const { specPopClass, notice, ...archiveRow } = await readArchive(record.certNumId)
   const residentType = specPopClass || record.residentType
-  // What the last one promised may have been for somebody who was pregnant then: it can be ticked again.
-  const offered = getOfferedServiceItems(residentType).map(({ serNo }) => serNo)
-  const serverPackage = offered.length ? offered : record.serverPackage
+  // Only selects services for the resident's current classes. Others from the last contract, such as those for a
+  // pregnancy, can be selected again.
+  const offeredNumbers = getOfferedServiceItems(residentType).map(({ serNo }) => serNo)
+  const serverPackage = offeredNumbers.length ? offeredNumbers : record.serverPackage
   return {
     record: toFields({
       ...copyLastContract(record),
-      ...newDates(record),
-      ...correctedPhones(record, known, await contractsBeside(record.certNumId, row?.id)),
+      ...getNewDates(record),
+      ...getNewerPhones(record, archiveRow, await findOtherContracts(record.certNumId, row?.id)),
       residentType,
       serverPackage,
       id: '',
@@ -112,7 +113,7 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
   }
 }
 
-async function contractsBeside(certNumId: unknown, id: unknown): Promise<StoredRecord[]> {
+async function findOtherContracts(certNumId: unknown, id: unknown): Promise<StoredRecord[]> {
   const rows = await findModel<ContractRow>('personSign', `${buildResidentCondition()} AND id != ?2`, [
     certNumId,
     id,
@@ -120,19 +121,24 @@ async function contractsBeside(certNumId: unknown, id: unknown): Promise<StoredR
   return toRecords(rows.map(({ data }) => parseRecord(data)))
 }
 
-/** In place of the number that the last contract has, also where that stands twice. */
-function correctedPhones(
-  last: StoredRecord,
+/** Replaces the last contract's telephone number if the archive has a newer one. It can be in both keys. */
+function getNewerPhones(
+  lastContract: StoredRecord,
   { archive, lastTime }: Partial<ArchiveRow>,
-  contractsBefore: readonly StoredRecord[],
+  otherContracts: readonly StoredRecord[],
 ): StoredRecord {
-  const former = last.mobilePhone || last.phone
-  if (!former || !archive || !isNewerPhoneNumber(archive.phoneNum, lastTime, last, contractsBefore)) return {}
-  const keys = ['phone', 'mobilePhone'].filter((key) => last[key] === former)
+  const formerPhone = lastContract.mobilePhone || lastContract.phone
+  if (
+    !formerPhone ||
+    !archive ||
+    !isNewerPhoneNumber(archive.phoneNum, lastTime, lastContract, otherContracts)
+  )
+    return {}
+  const keys = ['phone', 'mobilePhone'].filter((key) => lastContract[key] === formerPhone)
   return Object.fromEntries(keys.map((key) => [key, archive.phoneNum]))
 }
 
-/** Without classes in the resident's archive those of the earlier contract do. */
+/** The notice says that the archive has no population classes. Then those of the earlier contract stay. */
 async function readArchive(certNumId: unknown): Promise<Partial<ArchiveRow> & { notice?: string }> {
   try {
     const archive = await findArchive(certNumId)

@@ -11,11 +11,11 @@ import { findArchive } from '@/records/archive'
 import { mergeEdit, type RecordEdit, type SavedRow, saveRecord } from '@/records/store-record'
 import type { StoredRecord } from '@/records/stored'
 
-/** A day alone counts from its beginning in UTC, a time of day where the device is. */
+/** Parses a day as midnight in UTC, and a time in the device's time zone. */
 const toTime = (value: unknown) => parseTime(value, 'utc') ?? null
 
-/** What follows from the choices, as the server wants it beside them. */
-async function complete(form: StoredRecord, isNew: boolean): Promise<StoredRecord> {
+/** Adds the names for the selected codes and the resident's grid, which the server expects. */
+async function addDerivedValues(form: StoredRecord, isNew: boolean): Promise<StoredRecord> {
   const archive = await findArchive(form.certNumId, undefined, form.residentName)
   const numbers = sanitizeFamilySigningSelectedServiceNumbers(form.serverPackage)
   const names = getServiceNames()
@@ -27,14 +27,14 @@ async function complete(form: StoredRecord, isNew: boolean): Promise<StoredRecor
     serverPackageName: numbers.map((number) => names.get(number) ?? '').join(','),
     residentTypeName: getPopulationClassNames(form.residentType).join(','),
     logeTime: form.logeTime || today(),
-    // A new contract begins like the last one, and the resident may have moved since.
+    // A new contract can be copied from an earlier one, and the resident may have moved since.
     divisionId: toText((isNew && archive?.divisionId) || form.divisionId || archive?.divisionId),
     signingTeam: form.signingTeam || (findDoctorTeam(form.signingTeamNo)?.teamName ?? ''),
     contractDoc: form.contractDoc || (doctor?.text ?? ''),
   }
 }
 
-const columns = (record: StoredRecord) => ({
+const toColumns = (record: StoredRecord) => ({
   itemId: toText(record.id),
   residentName: toText(record.residentName),
   certNumId: toText(record.certNumId),
@@ -46,12 +46,20 @@ const columns = (record: StoredRecord) => ({
   data: JSON.stringify(record),
 })
 
-/** The number that an upload has brought while the page was open doesn't go over to another resident. */
-const join = (edit: RecordEdit, stored?: StoredRecord) =>
+/**
+ * An upload may have added the server's contract number to the row while the page was open. It is only kept if the
+ * contract is still about the same resident.
+ */
+const mergeWithRow = (edit: RecordEdit, stored?: StoredRecord) =>
   stored && isSameIdNumber(stored.certNumId, edit.now.certNumId) ? mergeEdit(edit, stored) : edit.now
 
 export async function saveContract({ id, read, shown, now }: RecordEdit): Promise<SavedRow> {
   const isNew = id === undefined
-  const edit = { id, read, shown: await complete(shown, isNew), now: await complete(now, isNew) }
-  return saveRecord({ table: 'personSign', edit, mergeWithRow: join, columns })
+  const edit = {
+    id,
+    read,
+    shown: await addDerivedValues(shown, isNew),
+    now: await addDerivedValues(now, isNew),
+  }
+  return saveRecord({ table: 'personSign', edit, mergeWithRow: mergeWithRow, columns: toColumns })
 }

@@ -3,7 +3,7 @@ import { getLoginInfo } from '@/config/cache'
 import { byResident, pickNonEmpty } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
-/** A resident's contract with a doctor. The answers may name no resident, but keep the order. */
+/** Uploads personal contracts. The results may lack the resident, but keep the order of the contracts. */
 export const contractUpload: UploadKind = {
   send: uploadAppUploadPerform,
   list: 'perContractFormList',

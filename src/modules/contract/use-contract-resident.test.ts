@@ -8,10 +8,10 @@ import { useContractResident } from './use-contract-resident'
 
 const LI = { residentName: '李秀英', certNumId: '11011919480315012X' }
 const OTHER = '110119197003150158'
-const details = { phone: '139', contractorId: 'C1', infoNum: 'L1', partybName: LI.residentName }
-const none = { phone: '', contractorId: '', infoNum: '' }
+const knownDetails = { phone: '139', contractorId: 'C1', infoNum: 'L1', partybName: LI.residentName }
+const emptyDetails = { phone: '', contractorId: '', infoNum: '' }
 
-const services = (popClass: string, serNo: string) => ({
+const createPackage = (popClass: string, serNo: string) => ({
   ...{ popClass, popClassName: '' },
   hdoctorSerItemList: [{ serNo, servItemName: `服务${serNo}` }],
 })
@@ -20,111 +20,114 @@ function openContract(record: object) {
   installTestPlatform()
   const form: Form = useForm({ definition: { cards: [] }, record: { ...record }, settings: () => ({}) })
   const resident = useContractResident(() => form)
-  resident.remember()
+  resident.setCurrentResident()
   return { form, resident }
 }
 
 it.each([
-  ['another number', 'typedNumber', OTHER, { residentName: LI.residentName, ...none }],
-  ['another name', 'typedName', '王伟', { certNumId: '', partybName: '', ...none }],
-  ['the same number', 'typedNumber', LI.certNumId.toLowerCase(), details],
-  ['the same name', 'typedName', `${LI.residentName} `, details],
-] as const)('after %s was typed over a known resident', (_, typed, text, left) => {
-  const { form, resident } = openContract({ ...LI, ...details })
-  resident[typed](text)
-  expect(form.record).toMatchObject(left)
-})
+  ['another number', 'onNumberTyped', OTHER, { residentName: LI.residentName, ...emptyDetails }],
+  ['another name', 'onNameTyped', '王伟', { certNumId: '', partybName: '', ...emptyDetails }],
+  ['the same number', 'onNumberTyped', LI.certNumId.toLowerCase(), knownDetails],
+  ['the same name', 'onNameTyped', `${LI.residentName} `, knownDetails],
+] as const)(
+  'updates the form after %s was typed over a known resident',
+  (_, handler, text, expectedValues) => {
+    const { form, resident } = openContract({ ...LI, ...knownDetails })
+    resident[handler](text)
+    expect(form.record).toMatchObject(expectedValues)
+  },
+)
 
-it('gives the right resident back what was there of them, and nothing of the wrong one', () => {
-  const begun = {
+it('restores the values of a resident who is selected again after a mistake', () => {
+  const openedValues = {
     ...LI,
-    ...details,
+    ...knownDetails,
     partybName: '王伟',
     contract: '137',
     residentType: '05',
     serverPackage: '5',
   }
-  const { form, resident } = openContract(begun)
+  const { form, resident } = openContract(openedValues)
   form.state.fromHistory = true
-  const other = { infoNum: 'W1', specPopClass: '06', sex: '1', data: '' }
-  resident.chosen({ ...other, residentName: '张三', certNumId: OTHER })
+  const archiveValues = { infoNum: 'W1', specPopClass: '06', sex: '1', data: '' }
+  resident.onResidentSelected({ ...archiveValues, residentName: '张三', certNumId: OTHER })
   form.fill({ phone: '138' })
   expect([form.record.contract, form.state.fromHistory]).toEqual(['', false])
-  resident.chosen({ ...other, ...LI })
-  expect([form.record, form.state.fromHistory]).toMatchObject([begun, true])
+  resident.onResidentSelected({ ...archiveValues, ...LI })
+  expect([form.record, form.state.fromHistory]).toMatchObject([openedValues, true])
 
-  // Somebody without an archive is told by the number alone.
+  // Types the ID numbers of two residents without archives.
   for (const number of [OTHER, LI.certNumId]) {
     form.fill({ certNumId: number })
-    resident.typedNumber(number)
+    resident.onNumberTyped(number)
   }
-  expect(form.record).toMatchObject(begun)
+  expect(form.record).toMatchObject(openedValues)
   for (const name of ['李秀英a', LI.residentName]) {
     form.fill({ residentName: name })
-    resident.typedName(name)
+    resident.onNameTyped(name)
   }
-  expect(form.record).toMatchObject(begun)
+  expect(form.record).toMatchObject(openedValues)
 })
 
-it('takes a class away with the last service that has brought it', () => {
+it('removes a population class with the last service that has added it', () => {
   const { form, resident } = openContract({ ...LI, residentType: '05', serverPackage: '5,6' })
   setCachedConfig('serviceData', {
-    ccspList: ['4', '5', '6'].map((number) => services(`0${number}`, number)),
+    ccspList: ['4', '5', '6'].map((number) => createPackage(`0${number}`, number)),
   })
-  const { field } = findField(createContractForm({ ...resident, chooseServices: () => {} }), 'serverPackage')!
-  const tick = (serverPackage: string) => {
+  const { field } = findField(createContractForm({ ...resident, openServices: () => {} }), 'serverPackage')!
+  const selectServices = (serverPackage: string) => {
     form.set(field, 'serverPackage', serverPackage, 'change')
     return form.record.residentType
   }
-  // What was chosen for another class before says nothing new.
-  expect([tick('6'), tick('6,5')]).toEqual(['05', '05'])
-  form.fill({ residentType: resident.classesWith(['6', '5', '4']), serverPackage: '6,5,4' })
-  expect([tick('5'), tick('5,4'), tick('5')]).toEqual(['05', '05,04', '05'])
+  // These services were already in the contract, so they add no class.
+  expect([selectServices('6'), selectServices('6,5')]).toEqual(['05', '05'])
+  form.fill({ residentType: resident.addServiceClasses(['6', '5', '4']), serverPackage: '6,5,4' })
+  expect([selectServices('5'), selectServices('5,4'), selectServices('5')]).toEqual(['05', '05,04', '05'])
 })
 
-it('keeps what was typed for a new resident when their number is corrected', () => {
+it('keeps the values for a new resident when the ID number is corrected', () => {
   const { form, resident } = openContract({})
   form.fill({ certNumId: OTHER, phone: '138' })
-  resident.typedNumber(OTHER)
-  resident.typedNumber(LI.certNumId)
+  resident.onNumberTyped(OTHER)
+  resident.onNumberTyped(LI.certNumId)
   expect(form.record.phone).toBe('138')
 })
 
-it('leaves the beginning of a new number that is typed right after the name', () => {
-  const { form, resident } = openContract({ ...LI, ...details })
+it('keeps the first digits of a new ID number that are typed right after the name', () => {
+  const { form, resident } = openContract({ ...LI, ...knownDetails })
   form.fill({ residentName: '王伟', certNumId: '110' })
-  resident.typedName('王伟')
-  expect(form.record).toMatchObject({ ...none, certNumId: '110' })
+  resident.onNameTyped('王伟')
+  expect(form.record).toMatchObject({ ...emptyDetails, certNumId: '110' })
 })
 
-it('shows every service that is chosen, also one for another class, and leaves it there once it is unticked', () => {
+it('offers every service in the contract, even for another population class and after it is deselected', () => {
   const { form, resident } = openContract({ ...LI, residentType: '05', serverPackage: '5,3,9' })
   setCachedConfig('serviceData', {
-    ccspList: ['3', '4', '5'].map((number) => services(`0${number}`, number)),
+    ccspList: ['3', '4', '5'].map((number) => createPackage(`0${number}`, number)),
   })
-  const { field } = findField(createContractForm({ ...resident, chooseServices: () => {} }), 'serverPackage')!
-  const offered = () => form.options((field as MultipleChoiceField).options).map(({ text }) => text)
-  expect(offered()).toEqual(['服务5', '服务3'])
+  const { field } = findField(createContractForm({ ...resident, openServices: () => {} }), 'serverPackage')!
+  const getOfferedNames = () => form.options((field as MultipleChoiceField).options).map(({ text }) => text)
+  expect(getOfferedNames()).toEqual(['服务5', '服务3'])
   form.set(field, 'serverPackage', '5', 'change')
-  expect(offered()).toEqual(['服务5', '服务3'])
-  resident.typedName('李四')
-  expect(offered()).toEqual([])
+  expect(getOfferedNames()).toEqual(['服务5', '服务3'])
+  resident.onNameTyped('李四')
+  expect(getOfferedNames()).toEqual([])
 })
 
-it('asks whose number was typed before the contract becomes another resident’s', async () => {
+it('asks before the contract is assigned to the owner of a typed ID number', async () => {
   const { form, resident } = openContract({})
   const { feedback } = installTestPlatform()
-  const table = createContractForm({ ...resident, chooseServices: () => {} })
-  const number = findField(table, 'certNumId')!.field as ResidentField
+  const definition = createContractForm({ ...resident, openServices: () => {} })
+  const numberField = findField(definition, 'certNumId')!.field as ResidentField
   const owner = { ...LI, infoNum: '', specPopClass: '', sex: '', data: '' }
   feedback.answers.push(false, true)
-  const typed = { residentName: '王伟', certNumId: LI.certNumId }
-  for (const left of [{ residentName: '王伟', certNumId: '' }, LI]) {
-    form.fill(typed)
-    await number.settle?.(form, owner)
-    expect(form.record).toMatchObject(left)
+  const typedValues = { residentName: '王伟', certNumId: LI.certNumId }
+  for (const expectedValues of [{ residentName: '王伟', certNumId: '' }, LI]) {
+    form.fill(typedValues)
+    await numberField.settle?.(form, owner)
+    expect(form.record).toMatchObject(expectedValues)
   }
-  await number.settle?.(form, '11x ')
+  await numberField.settle?.(form, '11x ')
   expect(form.record.certNumId).toBe('11X')
   expect(feedback.toasts.at(-1)).toBe('无效身份证号码，请检查下')
 })

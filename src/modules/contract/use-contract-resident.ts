@@ -1,6 +1,6 @@
 /**
- * Whose contract the form holds. What an archive or an earlier contract has told of one resident never stays for
- * another, whether that one is chosen or typed.
+ * Tracks to which resident the contract's values belong. When the doctor selects or types another resident, values from
+ * the former one's archive or earlier contract are removed.
  */
 import { isSameIdNumber, normalizeIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
@@ -16,7 +16,7 @@ import type { Resident } from '@/widgets/residents'
 import { chooseOfferedItems } from './form'
 import { getContractResidentFields } from './open'
 
-const DETAILS = {
+const BLANK_DETAILS = {
   ...createEmptyTexts(
     'birthday',
     'sex',
@@ -30,107 +30,132 @@ const DETAILS = {
   ...createEmptyTexts('divisionId', 'residentType', 'serverPackage'),
 }
 
-const NOBODY = { residentName: '', certNumId: '', residentType: '' }
+const NO_RESIDENT = { residentName: '', certNumId: '', residentType: '' }
 
-/** What the page knows of the contract besides: the services that were chosen on it, and whether it is like the last one. */
-const BESIDE = { servicesBefore: '', classesOfServices: '', fromHistory: false }
+/** Values of `form.state` that belong to the resident as well. */
+const BLANK_STATE = { servicesBefore: '', classesOfServices: '', fromHistory: false }
 
-const pick = (source: FormRecord, keys: object): FormRecord =>
+const pickSameKeys = (source: FormRecord, keys: object): FormRecord =>
   Object.fromEntries(Object.keys(keys).map((key) => [key, source[key]]))
 
 export function useContractResident(form: () => Form) {
-  /** Whose details the form holds; nobody's while everything was typed. */
-  let known = NOBODY
-  /** By ID number what it held of others, of whom one may have been left by mistake. */
-  const left = new Map<string, { known: typeof NOBODY; record: FormRecord; state: FormRecord }>()
+  /** The resident to whom the values in the form belong. Empty if the doctor has typed all of them. */
+  let currentResident = NO_RESIDENT
+  /** The values of former residents by ID number, in case the doctor returns to one after a mistake. */
+  const formerEntries = new Map<
+    string,
+    { resident: typeof NO_RESIDENT; record: FormRecord; state: FormRecord }
+  >()
 
-  /** Once a contract or a resident is in the form. */
-  function remember({ residentName, certNumId, residentType } = form().record): void {
-    known = {
+  /** Call this after filling the form with a contract or a resident. */
+  function setCurrentResident({ residentName, certNumId, residentType } = form().record): void {
+    currentResident = {
       residentName: toText(residentName),
       certNumId: toText(certNumId),
       residentType: toText(residentType),
     }
   }
 
-  /** Nothing is forgotten that the doctor has typed for a resident whom nobody knows. */
-  function forget(alongWith = {}): void {
-    if (known.certNumId) {
+  /**
+   * Stores the resident's values in `formerEntries` and clears them. Values that the doctor has typed for a new resident
+   * stay.
+   */
+  function clearResident(moreBlankValues = {}): void {
+    if (currentResident.certNumId) {
       const { record, state } = form()
-      const details = pick(record, { ...DETAILS, partybName: '' })
-      left.set(normalizeIdNumber(known.certNumId), { known, record: details, state: pick(state, BESIDE) })
-      form().fill({ ...DETAILS, ...alongWith })
-      Object.assign(state, BESIDE)
+      const details = pickSameKeys(record, { ...BLANK_DETAILS, partybName: '' })
+      formerEntries.set(normalizeIdNumber(currentResident.certNumId), {
+        resident: currentResident,
+        record: details,
+        state: pickSameKeys(state, BLANK_STATE),
+      })
+      form().fill({ ...BLANK_DETAILS, ...moreBlankValues })
+      Object.assign(state, BLANK_STATE)
     }
-    known = NOBODY
+    currentResident = NO_RESIDENT
   }
 
-  /** Answers whether the form has held this resident's contract before. */
-  function comeBack(certNumId: string): boolean {
+  /** Restores the values that the form had for this resident before. Returns false if there are none. */
+  function restoreResident(certNumId: string): boolean {
     const { record, state } = form()
-    const former = left.get(normalizeIdNumber(certNumId))
-    if (!former || former.known.residentName !== record.residentName) return false
-    form().fill(former.record)
-    Object.assign(state, former.state)
-    known = former.known
+    const formerEntry = formerEntries.get(normalizeIdNumber(certNumId))
+    if (!formerEntry || formerEntry.resident.residentName !== record.residentName) return false
+    form().fill(formerEntry.record)
+    Object.assign(state, formerEntry.state)
+    currentResident = formerEntry.resident
     return true
   }
 
   return {
-    remember,
+    setCurrentResident: setCurrentResident,
 
-    /** Services for another class of people make the resident one of them, until others are chosen instead. */
-    classesWith(services: readonly string[]): string {
-      const classes = resolveFamilySigningMemberPopClassAfterServiceConfirm(known.residentType, services)
+    /**
+     * Returns the resident's classes and those for which the services are made. Stores them, so that `onServicesChanged`
+     * can remove them again.
+     */
+    addServiceClasses(services: readonly string[]): string {
+      const classes = resolveFamilySigningMemberPopClassAfterServiceConfirm(
+        currentResident.residentType,
+        services,
+      )
       const { state } = form()
       state.classesOfServices = [state.classesOfServices, classes].join()
       return classes
     },
 
-    /** What was chosen by mistake and is unticked again leaves no class. A service that was there before adds none. */
-    tickedServices(): void {
+    /**
+     * Removes a class when its service is deselected. Only classes that `addServiceClasses` has added before can be
+     * added again.
+     */
+    onServicesChanged(): void {
       const { record, state, fill } = form()
-      const own = known.residentType
+      const residentClasses = currentResident.residentType
       const classes = resolveFamilySigningMemberPopClassAfterServiceConfirm(
-        own,
+        residentClasses,
         toCodes(record.serverPackage),
       )
-      const isAdded = (code: string) =>
-        toCodes(state.classesOfServices).includes(code) && !toCodes(own).includes(code)
-      const added = toCodes(classes).filter(isAdded).join()
-      fill({ residentType: added ? mergeFamilySigningMemberPopClassWithProfile(own, added) : own })
+      const isAddedByService = (code: string) =>
+        toCodes(state.classesOfServices).includes(code) && !toCodes(residentClasses).includes(code)
+      const addedClasses = toCodes(classes).filter(isAddedByService).join()
+      fill({
+        residentType: addedClasses
+          ? mergeFamilySigningMemberPopClassWithProfile(residentClasses, addedClasses)
+          : residentClasses,
+      })
     },
 
-    chosen(resident: Resident): void {
-      const isOther = !isSameIdNumber(known.certNumId, resident.certNumId)
-      if (isOther) forget()
+    onResidentSelected(resident: Resident): void {
+      const isOtherResident = !isSameIdNumber(currentResident.certNumId, resident.certNumId)
+      if (isOtherResident) clearResident()
       const { residentType, ...fields } = getContractResidentFields(resident)
       if (!fields.birthday) $toast('身份证校验不通过，请检查身份证')
       form().fill(fields)
-      // Whoever is chosen again keeps the services that were, and the classes that these have added.
-      if (!isOther && residentType === known.residentType) return
+      // If the same resident is selected again, the services and their classes stay.
+      if (!isOtherResident && residentType === currentResident.residentType) return
       form().fill({ residentType })
-      if (isOther && comeBack(resident.certNumId)) return
+      if (isOtherResident && restoreResident(resident.certNumId)) return
       chooseOfferedItems(form())
-      remember()
+      setCurrentResident()
     },
 
-    typedName(name: string): void {
-      if (name.trim() === known.residentName) return
-      // Another number was typed since then, for the new resident.
-      const isTheirs = isSameIdNumber(known.certNumId, toText(form().record.certNumId))
-      forget({ ...(isTheirs && { certNumId: '' }), partybName: '' })
-      // A letter that was typed and deleted again.
-      const [former, namesake] = [...left.values()].filter(({ known }) => known.residentName === name.trim())
-      if (!former || namesake || form().record.certNumId) return
-      form().fill({ certNumId: former.known.certNumId })
-      comeBack(former.known.certNumId)
+    onNameTyped(name: string): void {
+      if (name.trim() === currentResident.residentName) return
+      // The doctor may already have typed the ID number of the new resident. Only the former one is cleared.
+      const isFormerNumber = isSameIdNumber(currentResident.certNumId, toText(form().record.certNumId))
+      clearResident({ ...(isFormerNumber && { certNumId: '' }), partybName: '' })
+      // The doctor may have restored a former name, such as after a typo.
+      const [formerEntry, otherNamesake] = [...formerEntries.values()].filter(
+        ({ resident }) => resident.residentName === name.trim(),
+      )
+      if (!formerEntry || otherNamesake || form().record.certNumId) return
+      form().fill({ certNumId: formerEntry.resident.certNumId })
+      restoreResident(formerEntry.resident.certNumId)
     },
 
-    typedNumber(certNumId: string): void {
-      if (isSameIdNumber(known.certNumId, certNumId)) return
-      forget()
-      comeBack(certNumId)
+    onNumberTyped(certNumId: string): void {
+      if (isSameIdNumber(currentResident.certNumId, certNumId)) return
+      clearResident()
+      restoreResident(certNumId)
     },
   }
 }

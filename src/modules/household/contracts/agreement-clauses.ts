@@ -1,4 +1,3 @@
-/** The fixed text of the agreement. */
 export const PERSONAL_SERVICES = [
   '建立并及时更新居民健康档案，做到一人一档。',
   '每年进行一次健康评估，并告知评估结果。',

@@ -1,4 +1,4 @@
-/** A household's contracts with its family doctors: a new one, its lines for the members, and what it demands. */
+/** The contracts of a household with its family doctors: the next contract, corrections, and the form. */
 import { parseDay, today } from '@/common/dates'
 import { isSameIdNumber } from '@/common/id-card'
 import { normalizeName } from '@/common/text'
@@ -31,34 +31,34 @@ import { mergeEdit } from '@/records/store-record'
 import type { StoredRecord } from '@/records/stored'
 import type { MemberArchives } from '../members/archives'
 
-const midnight = (day: string) => day && `${day} 00:00:00`
+const toMidnight = (day: string) => day && `${day} 00:00:00`
 
-/** The lines that are there, for the members as they are now, and new ones for members without a line. */
-function linesFor(
+/** Returns the lines with the members' current names and classes, and new lines for members who have none. */
+function getLinesForMembers(
   { familyMemberList }: Household,
   lines: readonly ContractLine[],
   archives: MemberArchives,
 ): ContractLine[] {
-  const owners = [...mapLinesToMembers(lines, familyMemberList)]
-  const renewed = new Map<ContractLine, ContractLine>()
-  const added: ContractLine[] = []
+  const linesWithMembers = [...mapLinesToMembers(lines, familyMemberList)]
+  const updatedLines = new Map<ContractLine, ContractLine>()
+  const addedLines: ContractLine[] = []
   for (const member of familyMemberList) {
-    const known = owners.find(([, owner]) => owner === member)?.[0]
+    const existingLine = linesWithMembers.find(([, owner]) => owner === member)?.[0]
     const popClass = mergeFamilySigningMemberPopClassWithProfile(
-      known?.popClass ?? '',
+      existingLine?.popClass ?? '',
       archives.archiveOf(member)?.specPopClass,
     )
     const line = {
-      ...(known ?? { ...contractItemData, signFlag: member.signFlag ?? '' }),
+      ...(existingLine ?? { ...contractItemData, signFlag: member.signFlag ?? '' }),
       residentName: toText(member.residentName),
       infoNum: toText(member.infoNum),
       popClass,
       popClassName: getPopulationClassNames(popClass).join(','),
     } as ContractLine
-    if (known) renewed.set(known, line)
-    else added.push(line)
+    if (existingLine) updatedLines.set(existingLine, line)
+    else addedLines.push(line)
   }
-  return [...lines.map((line) => renewed.get(line) ?? line), ...added]
+  return [...lines.map((line) => updatedLines.get(line) ?? line), ...addedLines]
 }
 
 export const endsInLaterYear = (end: unknown): boolean => {
@@ -66,53 +66,65 @@ export const endsInLaterYear = (end: unknown): boolean => {
   return year > today().slice(0, 4)
 }
 
-/** The head isn't always among the members. */
-const peopleOf = ({ headResidentName, headCertNum, familyMemberList }: Household): FamilyMember[] => [
+/** The list of members may lack the head. */
+const getMembersAndHead = ({
+  headResidentName,
+  headCertNum,
+  familyMemberList,
+}: Household): FamilyMember[] => [
   ...familyMemberList,
   { residentName: headResidentName, certNumId: headCertNum },
 ]
 
 /**
- * Begins like the last one, for the household as it is now: whoever has died or moved out since neither signs for it nor
- * confirms anything, unless named anew.
+ * Copies the last contract with the household's current address and telephone numbers. Leaves out the contractor and
+ * party B if they no longer belong to the household.
  */
-function renewalOf(
-  last: StoredRecord,
+function createRenewal(
+  lastContract: StoredRecord,
   household: Household,
   { archiveOf }: MemberArchives,
-  head?: StoredRecord,
+  headArchive?: StoredRecord,
 ): StoredRecord {
-  // Whose number it has may have been called otherwise then. The first one has none, and is the head's.
-  const certNumId = last.certNumId || household.headCertNum
-  const nameNow = (residentName: unknown) => withCurrentNames({ residentName, certNumId }).residentName
-  const [contractor, partybName] = [last.contractor, last.partybName].map(nameNow)
-  const called = (name: unknown) =>
-    peopleOf(household).filter(({ residentName }) => normalizeName(residentName) === normalizeName(name))
-  const namesakes = called(contractor)
-  // Contracts of earlier versions have the numbers of the representative before beside the name of this one.
-  const signer = namesakes.find((one) => isSameIdNumber(one.certNumId, certNumId)) ?? namesakes[0]
-  const own = signer && archiveOf(signer)
-  const before = household.contractFormList.filter((contract) => contract !== last)
+  // The name may have been corrected since. A contract without an ID number was signed by the head.
+  const certNumId = lastContract.certNumId || household.headCertNum
+  const getCurrentName = (residentName: unknown) => withCurrentNames({ residentName, certNumId }).residentName
+  const [contractor, partybName] = [lastContract.contractor, lastContract.partybName].map(getCurrentName)
+  const findMembersByName = (name: unknown) =>
+    getMembersAndHead(household).filter(
+      ({ residentName }) => normalizeName(residentName) === normalizeName(name),
+    )
+  const namesakes = findMembersByName(contractor)
+  // In contracts of earlier versions, the ID number can be that of a former contractor. Then the name decides.
+  const contractorMember = namesakes.find((one) => isSameIdNumber(one.certNumId, certNumId)) ?? namesakes[0]
+  const contractorArchive = contractorMember && archiveOf(contractorMember)
+  const earlierContracts = household.contractFormList.filter((contract) => contract !== lastContract)
   const { familyPhone } = household
-  const isHouseholdLater = [household.handeTime, head?.lastTime].some((time) =>
-    isNewerPhoneNumber(familyPhone, time, last, before),
+  const hasNewerFamilyPhone = [household.handeTime, headArchive?.lastTime].some((time) =>
+    isNewerPhoneNumber(familyPhone, time, lastContract, earlierContracts),
   )
   return {
-    ...copyLastContract(last),
-    ...(isHouseholdLater && { familyPhone }),
-    ...(own && isNewerPhoneNumber(own.phoneNum, own.lastTime, last, before) && { phoneNum: own.phoneNum }),
-    contractor: signer ? contractor : '',
-    certNumId: toText(signer?.certNumId),
-    infoNum: toText(signer?.infoNum),
-    partybName: called(partybName).length ? partybName : '',
+    ...copyLastContract(lastContract),
+    ...(hasNewerFamilyPhone && { familyPhone }),
+    ...(contractorArchive &&
+      isNewerPhoneNumber(
+        contractorArchive.phoneNum,
+        contractorArchive.lastTime,
+        lastContract,
+        earlierContracts,
+      ) && { phoneNum: contractorArchive.phoneNum }),
+    contractor: contractorMember ? contractor : '',
+    certNumId: toText(contractorMember?.certNumId),
+    infoNum: toText(contractorMember?.infoNum),
+    partybName: findMembersByName(partybName).length ? partybName : '',
     divisionId: toText(household.divisionId),
-    homeAddress: toText(household.detailAddr || last.homeAddress),
+    homeAddress: toText(household.detailAddr || lastContract.homeAddress),
     signingFamQuatity: 0,
   }
 }
 
-/** Services that no package has any more are promised to nobody anew, and others under their present name. */
-function withKnownServices(line: ContractLine): ContractLine {
+/** Removes services that no package contains any more, and updates the names of the others. */
+function omitOutdatedServices(line: ContractLine): ContractLine {
   const { serverPackageItems } = line
   if (!serverPackageItems || !getServiceNames().size) return line
   return {
@@ -122,68 +134,80 @@ function withKnownServices(line: ContractLine): ContractLine {
   }
 }
 
-/** Like the last one, from the day on which that ends; nothing while the last one still runs past this year. */
+/**
+ * Prefills the next contract from the last one. It starts when that ends, or today. Returns undefined if the last one
+ * ends after this year.
+ */
 export function createNextContract(
   household: Household,
   archives: MemberArchives,
 ): FamilyContract | undefined {
   const { contractFormList } = household
-  const latest = findLatestFamilyContractForm(contractFormList)
-  const kept = findLatestFamilyContractForm(omitTerminatedContracts(contractFormList))
-  if (endsInLaterYear(kept?.validTermYear)) return undefined
-  // What was terminated may have been signed anew for the same day.
-  const last = kept && parseDay(kept.signaTime) === parseDay(latest?.signaTime) ? kept : latest
-  const head = archives.archiveOf({ certNumId: household.headCertNum })
-  const { no: _no, ...start }: StoredRecord = last
-    ? renewalOf(last, household, archives, head)
+  const latestContract = findLatestFamilyContractForm(contractFormList)
+  const latestValidContract = findLatestFamilyContractForm(omitTerminatedContracts(contractFormList))
+  if (endsInLaterYear(latestValidContract?.validTermYear)) return undefined
+  // A terminated contract can have been replaced on the same day. Then the valid one is copied.
+  const contractToCopy =
+    latestValidContract && parseDay(latestValidContract.signaTime) === parseDay(latestContract?.signaTime)
+      ? latestValidContract
+      : latestContract
+  const headArchive = archives.archiveOf({ certNumId: household.headCertNum })
+  const { no: _no, ...newContract }: StoredRecord = contractToCopy
+    ? createRenewal(contractToCopy, household, archives, headArchive)
     : {
         ...contractFormData,
         contractor: toText(household.headResidentName),
         partybName: toText(household.headResidentName),
         familyPhone: toText(household.familyPhone),
-        phoneNum: toText(head?.phoneNum),
+        phoneNum: toText(headArchive?.phoneNum),
       }
-  // A copy must not pass for the contract that it was made from, nor may its lines.
-  const lines = toRecords<ContractLine>(start.contractItemList)
-  const owners = mapLinesToMembers(lines, peopleOf(household))
+  // The identifiers are reset below. Otherwise the server would take the copy for the last contract.
+  const lines = toRecords<ContractLine>(newContract.contractItemList)
+  const membersByLine = mapLinesToMembers(lines, getMembersAndHead(household))
   const newLines = lines.map((line) => {
-    const copy = { ...withKnownServices(line), id: 0, contractorId: 0 }
-    // Whoever has died or moved out would go on being signed, unseen among the others.
-    return owners.has(line) ? copy : { ...copy, signFlag: 'n' }
+    const copy = { ...omitOutdatedServices(line), id: 0, contractorId: 0 }
+    // Doesn't sign for people who have left the household.
+    return membersByLine.has(line) ? copy : { ...copy, signFlag: 'n' }
   })
-  const signaTime = midnight([today(), parseDay(kept?.validTermYear)].sort().at(-1)!)
+  const signaTime = toMidnight([today(), parseDay(latestValidContract?.validTermYear)].sort().at(-1)!)
   return {
-    ...start,
+    ...newContract,
     id: 0,
-    houseNum: toText(start.houseNum) || toText(household.houseNum),
-    contractItemList: linesFor(household, newLines, archives),
+    houseNum: toText(newContract.houseNum) || toText(household.houseNum),
+    contractItemList: getLinesForMembers(household, newLines, archives),
     validTerm: '1',
     signaTime,
-    validTermYear: midnight(addYears(signaTime, 1)),
+    validTermYear: toMidnight(addYears(signaTime, 1)),
   }
 }
 
-/** A synchronisation may have changed the list and the contract itself since the doctor has opened it. */
+/**
+ * Merges the correction into the list, because a synchronisation may have changed the contract since the doctor opened
+ * it.
+ */
 export function replaceContract(
   contracts: readonly FamilyContract[],
   corrected: FamilyContract,
   former: FamilyContract,
 ): FamilyContract[] {
-  const known = findCounterpart(former, contracts)
-  if (!known) return [corrected, ...contracts]
-  const joined = mergeEdit({ read: former, shown: former, now: corrected }, known) as FamilyContract
-  return contracts.map((one) => (one === known ? joined : one))
+  const currentContract = findCounterpart(former, contracts)
+  if (!currentContract) return [corrected, ...contracts]
+  const mergedContract = mergeEdit(
+    { read: former, shown: former, now: corrected },
+    currentContract,
+  ) as FamilyContract
+  return contracts.map((one) => (one === currentContract ? mergedContract : one))
 }
 
-const renewEnd = createEndDateHandler((form) => {
+const updateEndDate = createEndDateHandler((form) => {
   const { signaTime, validTerm } = form.record
-  if (signaTime && validTerm) form.fill({ validTermYear: midnight(addYears(signaTime, validTerm)) })
+  if (signaTime && validTerm) form.fill({ validTermYear: toMidnight(addYears(signaTime, validTerm)) })
 })
 
-/** The date box gives a day; contracts hold its beginning. */
-const chooseStart: FieldHandler = (form, value, before) => {
-  form.fill({ signaTime: midnight(parseDay(value)) })
-  renewEnd(form, value, { signaTime: midnight(parseDay(before?.signaTime)) })
+/** The date input returns a day, but contracts store its midnight. */
+const onStartDateChange: FieldHandler = (form, value, formerValues) => {
+  form.fill({ signaTime: toMidnight(parseDay(value)) })
+  updateEndDate(form, value, { signaTime: toMidnight(parseDay(formerValues?.signaTime)) })
 }
 
 export const createFamilyContractForm = (selectTeam: FieldHandler): FormDefinition => ({
@@ -216,14 +240,20 @@ export const createFamilyContractForm = (selectTeam: FieldHandler): FormDefiniti
     {
       title: '签署情况',
       fields: [
-        { kind: 'date', label: '签约日期', key: 'signaTime', marked: true, on: { change: chooseStart } },
+        {
+          kind: 'date',
+          label: '签约日期',
+          key: 'signaTime',
+          marked: true,
+          on: { change: onStartDateChange },
+        },
         {
           kind: 'choice',
           label: '签约年限',
           key: 'validTerm',
           options: getTermOptions,
           marked: true,
-          on: { change: renewEnd },
+          on: { change: updateEndDate },
         },
         contractEndField,
       ],
@@ -242,15 +272,15 @@ export const familyContractRules: ValidationRules = {
   validTermYear: required('到期日期不能为空'),
 }
 
-/** What is wrong with the members' lines. */
+/** Returns an error message, or an empty text. */
 export function validateContractLines(lines: readonly ContractLine[]): string {
-  const signing = lines.filter(({ signFlag }) => signFlag === 'y')
-  if (!signing.length) return '请至少选择一名家庭成员进行签约'
-  const without = signing.find(({ serverPackageItems }) => !serverPackageItems)
-  return without ? `成员【${without.residentName}】已开启签约，但尚未选择服务包` : ''
+  const signingLines = lines.filter(({ signFlag }) => signFlag === 'y')
+  if (!signingLines.length) return '请至少选择一名家庭成员进行签约'
+  const lineWithoutServices = signingLines.find(({ serverPackageItems }) => !serverPackageItems)
+  return lineWithoutServices ? `成员【${lineWithoutServices.residentName}】已开启签约，但尚未选择服务包` : ''
 }
 
-/** "2024-03-01 至 2025-03-01". */
+/** Returns a text such as "2024-03-01 至 2025-03-01". */
 export function formatFamilyContractSigningPeriod(start: unknown, end: unknown): string {
   const days = [start, end].map(parseDay)
   return days.some(Boolean) ? days.join(' 至 ') : ''

@@ -1,4 +1,4 @@
-/** Members who leave a household, and who come back because they were taken out by mistake. */
+/** Removes a member's lines from the contracts, and restores them if the doctor adds the member again. */
 import { isSameIdNumber } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import {
@@ -13,8 +13,8 @@ import {
 import { findCounterpart } from '@/records/join'
 
 /**
- * Who has left, whom the household still had, and the contracts as they were until then. Lines of namesakes may be told
- * apart by their order alone, so it is known where the member stood among the others.
+ * A removed member with the former position, the remaining members, and the contracts before the removal. The position
+ * is needed for members who share a name: only the order tells their contract lines apart.
  */
 export interface Removal {
   member: FamilyMember
@@ -23,67 +23,79 @@ export interface Removal {
   contracts: readonly FamilyContract[]
 }
 
-type People = Pick<Household, 'headCertNum' | 'familyMemberList' | 'contractFormList'>
+type MembersAndContracts = Pick<Household, 'headCertNum' | 'familyMemberList' | 'contractFormList'>
 
-function lineIn(
+function findMemberLine(
   { contractItemList }: FamilyContract,
   { member, position, others }: Removal,
 ): ContractLine | undefined {
-  // Whoever was listed twice is still there.
-  const isStillThere = others.some(({ certNumId }) => isSameIdNumber(certNumId, member.certNumId))
-  const members = others.toSpliced(isStillThere ? others.length : position, 0, member)
+  // A member who was listed twice is still in the household.
+  const isStillMember = others.some(({ certNumId }) => isSameIdNumber(certNumId, member.certNumId))
+  const members = others.toSpliced(isStillMember ? others.length : position, 0, member)
   return [...mapLinesToMembers(contractItemList, members)].find(([, owner]) => owner === member)?.[0]
 }
 
-/** Without the lines of the member who has left. */
+/** Returns the contracts without the removed member's lines. */
 export const removeMemberLines = (removal: Removal): FamilyContract[] =>
   removal.contracts.map((contract) => {
-    const own = lineIn(contract, removal)
-    return { ...contract, contractItemList: contract.contractItemList.filter((line) => line !== own) }
+    const memberLine = findMemberLine(contract, removal)
+    return { ...contract, contractItemList: contract.contractItemList.filter((line) => line !== memberLine) }
   })
 
-/** Before another contract is signed, for which one that was deleted could be taken later. */
+/**
+ * Call this before a contract is signed. Otherwise it could be mistaken for a deleted one, and get the member's former
+ * line.
+ */
 export const omitDeletedContracts = (removal: Removal, contracts: readonly FamilyContract[]): Removal => ({
   ...removal,
   contracts: removal.contracts.filter((former) => findCounterpart(former, contracts)),
 })
 
-/** A namesake is somebody else, unless nobody knew a number. */
-const isStill = (one: FamilyMember, former: FamilyMember): boolean =>
-  isSamePerson(former.certNumId ? one : { residentName: one.residentName }, former)
+/** Compares the ID numbers. The names only count if the former member had no number. */
+const isSameMember = (member: FamilyMember, formerMember: FamilyMember): boolean =>
+  isSamePerson(formerMember.certNumId ? member : { residentName: member.residentName }, formerMember)
 
-/** Whoever was there all along doesn't return. */
-function findBack(members: readonly FamilyMember[], { member, others }: Removal): FamilyMember | undefined {
-  const there = [...others]
-  const added = members.filter((one) => {
-    const known = there.findIndex((other) => isStill(one, other))
-    if (known >= 0) there.splice(known, 1)
-    return known < 0
+/** Only searches members who were added after the removal. */
+function findReaddedMember(
+  members: readonly FamilyMember[],
+  { member, others }: Removal,
+): FamilyMember | undefined {
+  const unmatchedMembers = [...others]
+  const addedMembers = members.filter((one) => {
+    const position = unmatchedMembers.findIndex((other) => isSameMember(one, other))
+    if (position >= 0) unmatchedMembers.splice(position, 1)
+    return position < 0
   })
-  return added.find((one) => isStill(one, member))
+  return addedMembers.find((one) => isSameMember(one, member))
 }
 
 /**
- * The household with all that it had of a member who is there again, but with nothing in contracts that were signed since.
- * Nothing when the member isn't back.
+ * Returns the household with the member's former data, position and contract lines, or undefined if the member wasn't
+ * added again. Contracts that were signed since the removal don't change.
  */
-export function restoreMember(household: People, removal: Removal): People | undefined {
+export function restoreMember(
+  household: MembersAndContracts,
+  removal: Removal,
+): MembersAndContracts | undefined {
   const { headCertNum, familyMemberList, contractFormList } = household
-  const now = findBack(familyMemberList, removal)
-  if (!now) return undefined
-  const given = Object.fromEntries(Object.entries(now).filter(([, value]) => !isBlank(value)))
-  if (isSameIdNumber(now.certNumId, headCertNum)) given.relationship = HEAD_OF_HOUSEHOLD_CODE
-  const lines = removal.contracts.map((former) => {
-    const line = lineIn(former, removal)
+  const readdedMember = findReaddedMember(familyMemberList, removal)
+  if (!readdedMember) return undefined
+  const enteredValues = Object.fromEntries(
+    Object.entries(readdedMember).filter(([, value]) => !isBlank(value)),
+  )
+  if (isSameIdNumber(readdedMember.certNumId, headCertNum))
+    enteredValues.relationship = HEAD_OF_HOUSEHOLD_CODE
+  const formerLines = removal.contracts.map((former) => {
+    const line = findMemberLine(former, removal)
     const position = line ? former.contractItemList.indexOf(line) : 0
     return { known: findCounterpart(former, contractFormList), position, line }
   })
   return {
     familyMemberList: familyMemberList
-      .filter((one) => one !== now)
-      .toSpliced(removal.position, 0, { ...removal.member, ...given }),
+      .filter((one) => one !== readdedMember)
+      .toSpliced(removal.position, 0, { ...removal.member, ...enteredValues }),
     contractFormList: contractFormList.map((contract) => {
-      const { position = 0, line } = lines.find(({ known }) => known === contract) ?? {}
+      const { position = 0, line } = formerLines.find(({ known }) => known === contract) ?? {}
       const { contractItemList } = contract
       return line
         ? { ...contract, contractItemList: contractItemList.toSpliced(position, 0, line) }
