@@ -124,15 +124,15 @@ test('creates a first visit for a new date of diagnosis, but not for a disease t
   await search(page, '于长贵')
   await rows(page).getByRole('button', { name: '编辑' }).tap()
   await topPage(page).getByRole('radio', { name: '个人健康信息' }).tap()
-  const disease = field(page, '慢性阻塞性肺疾病')
-  const checkbox = disease.getByRole('checkbox')
+  const diseaseField = field(page, '慢性阻塞性肺疾病')
+  const checkbox = diseaseField.getByRole('checkbox')
   await checkbox.tap()
   await expect(checkbox).not.toBeChecked()
   await checkbox.tap()
   await tapSave(page)
   await expectToast(page, '保存成功')
   await expect(page.getByRole('status').filter({ hasText: '已创建' })).toBeHidden()
-  await disease.getByRole('textbox').fill('2024-03-05')
+  await diseaseField.getByRole('textbox').fill('2024-03-05')
   await tapSave(page)
   await expectToast(page, '已创建慢阻肺随访')
 })
@@ -142,10 +142,10 @@ test('creates a missing archive in the middle of a visit, and then goes on with 
 }) => {
   await openList(page, '高血压随访')
   await topPage(page).getByRole('button', { name: '随访' }).last().tap()
-  const systolic = field(page, '血压(mmHg)').getByRole('textbox').first()
-  await systolic.fill('151')
+  const systolicInput = field(page, '血压(mmHg)').getByRole('textbox').first()
+  await systolicInput.fill('151')
   await field(page, '姓名').getByRole('combobox').fill('赵新民')
-  await systolic.tap()
+  await systolicInput.tap()
   await page.getByRole('dialog', { name: '提示' }).getByRole('button', { name: '是', exact: true }).tap()
 
   await expect(field(page, '居民姓名').getByRole('combobox')).toHaveValue('赵新民')
@@ -153,7 +153,7 @@ test('creates a missing archive in the middle of a visit, and then goes on with 
   await field(page, '网格地址').getByRole('combobox').tap()
   await page.getByRole('option', { name: '荷花村' }).tap()
   await saveIncompleteArchive(page)
-  await expect(systolic).toHaveValue('151')
+  await expect(systolicInput).toHaveValue('151')
   await expect(field(page, '身份证号').getByRole('combobox')).toHaveValue(certNumId)
 })
 
@@ -168,13 +168,13 @@ test('asks to clear a new archive’s copied values when the ID number changes',
   await expect(phoneNumberInput).not.toHaveValue('')
 
   // Only the clear button empties the input, not the options button beside it.
-  const sex = field(page, '性别')
-  await sex.getByRole('button', { name: '选项' }).tap()
-  await expect(sex.getByRole('combobox')).not.toHaveValue('')
+  const sexField = field(page, '性别')
+  await sexField.getByRole('button', { name: '选项' }).tap()
+  await expect(sexField.getByRole('combobox')).not.toHaveValue('')
   // An earlier tap would count as half of a double tap.
   await page.waitForTimeout(DOUBLE_TAP_MS)
-  await sex.getByRole('button', { name: '清空' }).tap()
-  await expect(sex.getByRole('combobox')).toHaveValue('')
+  await sexField.getByRole('button', { name: '清空' }).tap()
+  await expect(sexField.getByRole('combobox')).toHaveValue('')
 
   // Types another ID number and saves at once. The application first asks whether to clear the form.
   await idNumberInput.fill(certNumId)
@@ -191,15 +191,15 @@ test('asks to clear a new archive’s copied values when the ID number changes',
   await expect(nameInput).toHaveValue(/^\D+$/)
   await expect(idNumberInput).toHaveValue(existingIdNumber)
 
-  const ethnicGroup = field(page, '民族').getByRole('combobox')
-  await ethnicGroup.fill('满族')
+  const ethnicGroupInput = field(page, '民族').getByRole('combobox')
+  await ethnicGroupInput.fill('满族')
   // Looks up a phone number in another application while typing it, and goes on typing.
   const contactPhoneInput = field(page, '联系人电话').getByRole('textbox')
   await contactPhoneInput.fill('1390013')
   await switchAppAndReturn(page)
   await page.keyboard.type('9000')
   await expect(contactPhoneInput).toHaveValue('13900139000')
-  await expect(ethnicGroup).toHaveValue('满族')
+  await expect(ethnicGroupInput).toHaveValue('满族')
 })
 
 test('asks before a selected resident replaces the values of a new archive', async ({ page }) => {
@@ -321,9 +321,9 @@ test('keeps the records of two namesakes apart when an archive’s ID number and
   await expect(rows(page)).toContainText('已上传')
   await rows(page).getByRole('button', { name: '新建' }).tap()
   await expect(field(page, '姓名').getByRole('combobox')).toHaveValue('何小燕')
-  const pressure = field(page, '血压(mmHg)').getByRole('textbox')
-  await pressure.first().fill('142')
-  await pressure.last().fill('88')
+  const pressureInputs = field(page, '血压(mmHg)').getByRole('textbox')
+  await pressureInputs.first().fill('142')
+  await pressureInputs.last().fill('88')
   await tapSave(page)
   await expectToast(page, '保存成功')
   await page.getByRole('button', { name: '返回列表' }).tap()

@@ -32,7 +32,7 @@ test('records check-ups one after another, and uploads them', async ({ page, sam
   const abnormalityInput = topPage(page).getByPlaceholder('请输入异常')
   await abnormalityInput.fill('血')
   await expect(field(page, '健康评价').getByRole('radio', { name: '有异常', exact: true })).toBeChecked()
-  // The evaluation also follows the abnormality after a change of tabs.
+  // The health evaluation still follows the abnormality after a change of tabs.
   await tabs.first().tap()
   await tabs.last().tap()
   await abnormalityInput.fill('')
@@ -172,8 +172,8 @@ test('stores common answers but no measured values in a template, and replaces o
   await openApp(page)
   await page.getByRole('button', { name: '体检', exact: true }).tap()
   const openTab = (name: string) => topPage(page).getByRole('radio', { name, exact: true }).first().tap()
-  const smoking = field(page, '吸烟状况')
-  const smokerOption = smoking.getByRole('radio', { name: '吸烟', exact: true })
+  const smokingField = field(page, '吸烟状况')
+  const smokerOption = smokingField.getByRole('radio', { name: '吸烟', exact: true })
   const eyesightInput = field(page, '视力').getByRole('textbox').first()
   async function selectResident(surname: string) {
     await field(page, '居民姓名').getByRole('combobox').fill(surname)

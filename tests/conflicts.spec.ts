@@ -12,9 +12,9 @@ interface Household {
 
 test('asks about households for which the server returns fewer members', async ({ page, host, sample }) => {
   test.slow()
-  const kinds = ['家庭档案']
+  const dataKinds = ['家庭档案']
   await openApp(page)
-  await runSync(page, sample, kinds)
+  await runSync(page, sample, dataKinds)
 
   const firstPage = (await fetchServerRecords<Household>(sample, 'family')).slice(0, 100)
   const [keptHousehold, replacedHousehold] = firstPage.filter(
@@ -25,7 +25,7 @@ test('asks about households for which the server returns fewer members', async (
   )
   const body = { code: 200, data: firstPage }
   await injectFaults(sample, { path: 'famContractFormData', page: 1, answer: 'reply', body })
-  await runSync(page, sample, kinds)
+  await runSync(page, sample, dataKinds)
 
   const popup = page.getByRole('dialog', { name: '数据差异需要您确认' })
   const questionAbout = ({ headCertNum }: Household) => popup.getByRole('region', { name: headCertNum })
@@ -40,7 +40,7 @@ test('asks about households for which the server returns fewer members', async (
   await expect(popup).toBeHidden()
 
   // The next synchronisation doesn't ask again.
-  await runSync(page, sample, kinds)
+  await runSync(page, sample, dataKinds)
   await expect(popup).toBeHidden()
 
   const households = await readDatabase(

@@ -65,8 +65,8 @@ for (const [device, options] of Object.entries({ phone, tablet: {} })) {
         }
         await answerQuestion(question, [11, 12, 13].includes(question) ? 5 : 1)
       }
-      const result = topPage(page).getByRole('status').filter({ hasText: '已答 33 / 33' })
-      await expect(result).toContainText('阳虚质')
+      const resultText = topPage(page).getByRole('status').filter({ hasText: '已答 33 / 33' })
+      await expect(resultText).toContainText('阳虚质')
       await tapSave(page)
 
       // The form is blank for the next resident.

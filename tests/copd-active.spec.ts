@@ -68,10 +68,10 @@ test('records active visits with an oximeter, even two of one resident on the sa
   await expect(oxygenField.getByRole('textbox')).toHaveValue('93')
 
   await field(page, '药品').getByRole('button', { name: '添加' }).tap()
-  const drug = topPage(page).getByRole('region', { name: '药品 1' })
-  await drug.getByPlaceholder('请输入或选择药物').fill('茶碱')
-  await drug.getByRole('option', { name: '氨茶碱片' }).tap()
-  await expect(drug.getByLabel('每日')).toHaveValue('3')
+  const drugEntry = topPage(page).getByRole('region', { name: '药品 1' })
+  await drugEntry.getByPlaceholder('请输入或选择药物').fill('茶碱')
+  await drugEntry.getByRole('option', { name: '氨茶碱片' }).tap()
+  await expect(drugEntry.getByLabel('每日')).toHaveValue('3')
 
   // Switches to the regular visit and leaves. The application warns that the active visit isn't saved.
   await topPage(page).getByRole('radio', { name: '常规随访' }).tap()

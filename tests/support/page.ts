@@ -14,7 +14,7 @@ export const tapSave = (page: Page): Promise<void> =>
 /** Switches to another application and back. */
 export async function switchAppAndReturn(page: Page): Promise<void> {
   const session = await page.context().newCDPSession(page)
-  // By default, each page of a test believes that it has the focus.
+  // Ends an emulation that makes each page believe that it has the focus.
   await session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
   const otherPage = await page.context().newPage()
   await page.waitForFunction(() => !document.hasFocus())
