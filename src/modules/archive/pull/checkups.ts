@@ -1,4 +1,4 @@
-/** The check-up results of a few days, as the server has them. */
+/** Fetches check-up results from the server. */
 import dayjs from 'dayjs'
 import { fetchBodyCheck } from '@/api/endpoints'
 import { isSameIdNumber } from '@/common/id-card'
@@ -8,7 +8,7 @@ import { type Archive, type HistoryEntry, hasDisease } from '@/records/archive'
 import { withLocalKeys } from '@/records/server-names'
 import { parseRecord, type StoredRecord } from '@/records/stored'
 
-/** What was measured, and the resident's archive as the server holds it. */
+/** The results of a check-up, with the resident's archive from the server. */
 export interface PulledCheckup extends StoredRecord {
   certNumId: string
   followupDate?: string
@@ -22,37 +22,37 @@ export interface CheckupQuery {
   ip: string
 }
 
-const LONGEST_RANGE_DAYS = 5
+const MAX_RANGE_DAYS = 5
 
-/** What the doctor still has to put right; the empty text when nothing is missing. */
+/** Returns a message for the doctor if the query is incomplete or covers too many days. */
 export function validateCheckupQuery({ from, to, ip }: CheckupQuery): string {
   if (!from || !to) return '请选择日期'
   if (!ip) return '请选择IP'
   const { account, passwordMd5 } = getLoginInfo()
   if (!account || !passwordMd5) return '用户信息缺失，请重新登录'
-  return dayjs(to).diff(from, 'day') > LONGEST_RANGE_DAYS ? '请选择日期范围小于五天' : ''
+  return dayjs(to).diff(from, 'day') > MAX_RANGE_DAYS ? '请选择日期范围小于五天' : ''
 }
 
 export interface FetchedCheckups {
   checkups: PulledCheckup[]
-  /** Names of those that can't be given to anybody. */
+  /** Names of residents whose check-ups can't be assigned to an archive. */
   skipped: string[]
 }
 
-/** Nothing when the doctor was told why. */
+/** Returns undefined if the request failed. The doctor has then seen a message. */
 export async function fetchCheckups({ from, to, ip }: CheckupQuery): Promise<FetchedCheckups | undefined> {
   const reply = await fetchBodyCheck({ phyExamDateGe: from, phyExamDateLe: to, ip })
   if (reply === undefined) return undefined
-  const fetched: FetchedCheckups = { checkups: [], skipped: [] }
+  const fetchedCheckups: FetchedCheckups = { checkups: [], skipped: [] }
   for (const result of toRecords(reply)) {
     const basicInfoVO = withLocalKeys('profile', parseRecord(result.basicInfoVO) ?? {})
     const certNumId = toText(basicInfoVO.certNumId)
-    // An archive that came with another person's check-up would take the place of the wrong one.
-    const isOwn = certNumId && isSameIdNumber(certNumId, result.certNumId || certNumId)
-    if (isOwn) fetched.checkups.push({ ...result, certNumId, basicInfoVO })
-    else fetched.skipped.push(toText(basicInfoVO.residentName || result.residentName) || '未命名')
+    // With another resident's archive, the check-up would overwrite the wrong one.
+    const isSameResident = certNumId && isSameIdNumber(certNumId, result.certNumId || certNumId)
+    if (isSameResident) fetchedCheckups.checkups.push({ ...result, certNumId, basicInfoVO })
+    else fetchedCheckups.skipped.push(toText(basicInfoVO.residentName || result.residentName) || '未命名')
   }
-  return fetched
+  return fetchedCheckups
 }
 
 export const suffersFrom = ({ basicInfoVO }: PulledCheckup, code: string): boolean =>

@@ -1,4 +1,4 @@
-/** Turns check-up results into what this device keeps of the residents: their archives, and visits to be uploaded. */
+/** Updates archives and creates visits from check-up results. */
 
 import { getCompeleteData } from '@/common/completeness'
 import { addMonths, parseDay, storedTimeToDay } from '@/common/dates'
@@ -40,12 +40,12 @@ import { type GeneratedKind, generatedKinds } from './visit-from-checkup'
 
 const MONTHS_TO_NEXT_VISIT = 3
 
-const idNumbers = (checkups: readonly PulledCheckup[]) => checkups.map(({ certNumId }) => certNumId)
+const getIdNumbers = (checkups: readonly PulledCheckup[]) => checkups.map(({ certNumId }) => certNumId)
 
-type KnownArchive = Pick<TableRow<'profile'>, 'id' | 'itemId' | 'certNumId'>
+type StoredArchive = Pick<TableRow<'profile'>, 'id' | 'itemId' | 'certNumId'>
 
-/** Whose ID number was corrected here is known by the server's identifier. */
-const isOf = (
+/** If the ID number was corrected on this device, only the server identifier matches. */
+const isAboutResident = (
   { certNumId, basicInfoVO }: PulledCheckup,
   archive: { certNumId?: unknown; itemId?: unknown },
 ) =>
@@ -53,27 +53,27 @@ const isOf = (
   (!isBlank(archive.itemId) && String(archive.itemId) === String(getServerId(basicInfoVO)))
 
 /**
- * The archives as the server has them, with what was changed here. They go up together with the visits. Answers the
- * check-ups of those whose they are, under the number that the archive has by now.
+ * Merges the archives from the server into the stored ones, and marks them as unsent, so that they are uploaded with the
+ * visits. Returns the check-ups of saved archives, with the archive's current ID number.
  */
-async function takeArchives(
+async function saveArchives(
   checkups: readonly PulledCheckup[],
-  known: readonly KnownArchive[],
+  storedArchives: readonly StoredArchive[],
 ): Promise<PulledCheckup[]> {
-  const merged = await mergeRequestedRecords(
+  const mergedRows = await mergeRequestedRecords(
     businessTables.profile,
     checkups.map((checkup) => ({
       record: toProfile(checkup.basicInfoVO),
-      rows: known.filter((row) => isOf(checkup, row)),
+      rows: storedArchives.filter((row) => isAboutResident(checkup, row)),
     })),
   )
-  // Nobody can say what an unreadable archive holds, so it stays as it is.
-  const archives = merged.flatMap(({ id, data }) => {
+  // Archives that can't be parsed stay unchanged.
+  const savedArchives = mergedRows.flatMap(({ id, data }) => {
     const archive = parseRecord(data)
     return archive ? { id, archive } : []
   })
   await runInTransaction(async (tx) => {
-    for (const { id, archive } of archives) {
+    for (const { id, archive } of savedArchives) {
       const compeleteRate = getCompeleteData(archive, archiveCompletenessKeys)
       const record = JSON.stringify({ ...archive, compeleteRate })
       await tx.editRow('profile', id, {
@@ -84,72 +84,82 @@ async function takeArchives(
       })
     }
   })
-  if (archives.length < merged.length) $toast('有个人档案已损坏，无法更新')
+  if (savedArchives.length < mergedRows.length) $toast('有个人档案已损坏，无法更新')
   return checkups.flatMap((checkup) => {
-    const own = archives.find(({ archive }) => isOf(checkup, { ...archive, itemId: archive.id }))
-    return own ? { ...checkup, certNumId: toText(own.archive.certNumId) } : []
+    const savedArchive = savedArchives.find(({ archive }) =>
+      isAboutResident(checkup, { ...archive, itemId: archive.id }),
+    )
+    return savedArchive ? { ...checkup, certNumId: toText(savedArchive.archive.certNumId) } : []
   })
 }
 
-/** Servers may say 0 of what wasn't measured; none of these values can be that low. */
-const measured = (value: unknown) => (Number(value ?? 0) === 0 ? '' : value)
+/** Some servers send 0 for values that weren't measured. */
+const omitZero = (value: unknown) => (Number(value ?? 0) === 0 ? '' : value)
 
-/** What was measured, what is taken, and nothing in place of what wasn't measured. */
-function valuesOf({ measurements, drugs }: GeneratedKind, checkup: PulledCheckup): StoredRecord {
-  const taken = toRecords(checkup.checkListMainDrugUseList)
+/** Returns the values of a visit that come from the check-up. Missing measurements are empty. */
+function getCheckupValues({ measurements, drugs }: GeneratedKind, checkup: PulledCheckup): StoredRecord {
+  const drugEntries = toRecords(checkup.checkListMainDrugUseList)
   return {
-    ...Object.fromEntries(Object.entries(measurements).map(([key, name]) => [key, measured(checkup[name])])),
+    ...Object.fromEntries(Object.entries(measurements).map(([key, name]) => [key, omitZero(checkup[name])])),
     specPopClass: checkup.basicInfoVO.specPopClass ?? '',
-    ...(taken.length && { [drugs]: taken.map(withoutIdentity) }),
+    ...(drugEntries.length && { [drugs]: drugEntries.map(omitDrugIds) }),
   }
 }
 
-/** Half a pressure belongs to its other half, one glucose to the other, and an index to its weight and height. */
-const TOGETHER = [
+/** Measurements that belong together, so they must come from the same day. */
+const MEASUREMENT_GROUPS = [
   ['systolicPress', 'diastolicPress'],
   ['fastingBloodGlucose', 'postprandialBloodGlucose'],
   ['height', 'weight', 'bodyMassIndex'],
 ]
 
-/** What the check-up can tell a visit of another day, also when the laboratory has completed it since the last time. */
-function gapsIn(stored: StoredRecord, kind: GeneratedKind, checkup: PulledCheckup): StoredRecord {
+/**
+ * Returns the check-up's values for gaps in a visit of another day. Incomplete groups of measurements are only completed
+ * if their stored values came from this check-up.
+ */
+function getValuesForGaps(
+  storedRecord: StoredRecord,
+  kind: GeneratedKind,
+  checkup: PulledCheckup,
+): StoredRecord {
   const { measurements } = kind
-  const found = valuesOf(kind, checkup)
-  const isFree = (key: string) =>
-    isEmptyFor.required(measured(stored[key])) || isSameValue(stored[key], found[key])
-  const isGap = (key: string) => {
-    const names = TOGETHER.find((parts) => parts.includes(measurements[key] ?? '')) ?? []
-    const keys = Object.keys(measurements).filter((one) => names.includes(measurements[one] ?? ''))
-    return [key, ...keys].every(isFree)
+  const checkupValues = getCheckupValues(kind, checkup)
+  const canOverwrite = (key: string) =>
+    isEmptyFor.required(omitZero(storedRecord[key])) || isSameValue(storedRecord[key], checkupValues[key])
+  const isGroupFree = (key: string) => {
+    const groupNames = MEASUREMENT_GROUPS.find((parts) => parts.includes(measurements[key] ?? '')) ?? []
+    const groupKeys = Object.keys(measurements).filter((one) => groupNames.includes(measurements[one] ?? ''))
+    return [key, ...groupKeys].every(canOverwrite)
   }
-  return Object.fromEntries(Object.entries(found).filter(([key]) => isGap(key)))
+  return Object.fromEntries(Object.entries(checkupValues).filter(([key]) => isGroupFree(key)))
 }
 
-/** A drug belongs to one visit. */
-const withoutIdentity = ({ id, medicineId, followId, examNum, ...drug }: StoredRecord): StoredRecord => drug
+/** Identifiers of a drug entry belong to a single visit. */
+const omitDrugIds = ({ id, medicineId, followId, examNum, ...drug }: StoredRecord): StoredRecord => drug
 
-interface KnownVisit extends TableRow<'followUp'> {
+interface StoredVisit extends TableRow<'followUp'> {
   id: number
 }
 
-interface DayOfCheckup {
+interface VisitSource {
   checkup: PulledCheckup
   followupDate: string
-  /** All that the resident has of this kind, the latest first. */
-  visits: readonly KnownVisit[]
+  /** The resident's visits of this kind, latest first. */
+  visits: readonly StoredVisit[]
 }
 
-/** A visit of this day, which goes on from the last one before it, or from a blank one. */
-function newVisit(kind: GeneratedKind, { checkup, followupDate, visits }: DayOfCheckup): StoredRecord {
+/** Creates a visit from the last one before it. The first visit starts from a blank one. */
+function createVisit(kind: GeneratedKind, { checkup, followupDate, visits }: VisitSource): StoredRecord {
   const { signBookData, userInfo } = useAppStore()
   const { residentName } = checkup.basicInfoVO
   const { name = '', doctorNo = '' } = userInfo.doctorInfo ?? {}
-  const earlier = visits.filter((visit) => storedTimeToDay(visit.followupDate) < followupDate)
-  // Whoever was missed has told nothing.
-  const last = earlier.find(({ data }) => wasResidentMet(parseRecord(data) ?? {})) ?? earlier[0]
-  const record = parseRecord(last?.data)
-  const start = record
-    ? omitHistory({ record, day: storedTimeToDay(last?.followupDate) }, followupDate)
+  const earlierVisits = visits.filter((visit) => storedTimeToDay(visit.followupDate) < followupDate)
+  // Missed visits have no findings, so one at which the resident was met is preferred.
+  const lastVisit =
+    earlierVisits.find(({ data }) => wasResidentMet(parseRecord(data) ?? {})) ?? earlierVisits[0]
+  const record = parseRecord(lastVisit?.data)
+  const initialRecord = record
+    ? omitHistory({ record, day: storedTimeToDay(lastVisit?.followupDate) }, followupDate)
     : {
         ...kind.blank,
         certNumId: checkup.certNumId,
@@ -157,139 +167,144 @@ function newVisit(kind: GeneratedKind, { checkup, followupDate, visits }: DayOfC
         flupDoc: name,
         flupDocId: doctorNo,
       }
-  // Every visit has a day of examination. That of the last one belongs to what was found then, not to the next value.
-  const isUndated = !isBlank(start.checkDate) && isEmptyFor.required(start.glyHemo)
+  // The copied `checkDate` belongs to `glyHemo`. Without that value, the date of the new visit replaces it.
+  const needsCheckDate = !isBlank(initialRecord.checkDate) && isEmptyFor.required(initialRecord.glyHemo)
   return {
-    ...start,
-    ...(isUndated && { checkDate: followupDate }),
-    ...Object.fromEntries(kind.own.map((key) => [key, ''])),
+    ...initialRecord,
+    ...(needsCheckDate && { checkDate: followupDate }),
+    ...Object.fromEntries(kind.uncopiedKeys.map((key) => [key, ''])),
     visitUnit: signBookData.hosNameCode ?? '',
-    [kind.drugs]: toRecords(start[kind.drugs]).map(withoutIdentity),
-    ...valuesOf(kind, checkup),
+    [kind.drugs]: toRecords(initialRecord[kind.drugs]).map(omitDrugIds),
+    ...getCheckupValues(kind, checkup),
   }
 }
 
-async function generateVisit(tx: Tx, kind: GeneratedKind, day: DayOfCheckup): Promise<void> {
-  const { checkup, followupDate, visits } = day
-  const sameDay = visits.find((visit) => storedTimeToDay(visit.followupDate) === followupDate)
-  const stored = sameDay && parseRecord(sameDay.data)
-  // Beside what was entered that day, a check-up of another one fills gaps alone.
-  const isOld = parseDay(checkup.followupDate) !== followupDate && !!stored && wasResidentMet(stored)
-  const found = isOld ? gapsIn(stored, kind, checkup) : valuesOf(kind, checkup)
-  // What the doctor has entered that day stays where the check-up says nothing.
-  const record: StoredRecord = stored ? mergeVisit(stored, found, [kind.drugs]) : newVisit(kind, day)
-  // Who was examined has been met.
-  const missed = getMissedVisitKeys(record)
-  for (const key of missed) record[key] = ''
-  if (String(record.followupMeth) === VISIT_BY_PHONE_CODE && !isOld)
+async function generateVisit(tx: Tx, kind: GeneratedKind, source: VisitSource): Promise<void> {
+  const { checkup, followupDate, visits } = source
+  const sameDayVisit = visits.find((visit) => storedTimeToDay(visit.followupDate) === followupDate)
+  const storedRecord = sameDayVisit && parseRecord(sameDayVisit.data)
+  // A check-up of another day only fills gaps, because the visit has its own results.
+  const fillsOnlyGaps =
+    parseDay(checkup.followupDate) !== followupDate && !!storedRecord && wasResidentMet(storedRecord)
+  const checkupValues = fillsOnlyGaps
+    ? getValuesForGaps(storedRecord, kind, checkup)
+    : getCheckupValues(kind, checkup)
+  // Entered values stay where the check-up has none.
+  const record: StoredRecord = storedRecord
+    ? mergeVisit(storedRecord, checkupValues, [kind.drugs])
+    : createVisit(kind, source)
+  // A resident with a check-up was met, so the reasons for a missed visit are cleared.
+  const missedVisitKeys = getMissedVisitKeys(record)
+  for (const key of missedVisitKeys) record[key] = ''
+  if (String(record.followupMeth) === VISIT_BY_PHONE_CODE && !fillsOnlyGaps)
     record.followupMeth = VISIT_AT_CLINIC_CODE
-  const isNew = (key: string) => !isBlank(found[key]) && toText(found[key]) !== toText(stored?.[key])
-  // The doctor may have chosen the class of that day.
-  const isChosen = stored && !isClassDerived(stored)
-  if (kind.classedBy.some(isNew) && !isChosen)
+  const isNewValue = (key: string) =>
+    !isBlank(checkupValues[key]) && toText(checkupValues[key]) !== toText(storedRecord?.[key])
+  // A class that the doctor has chosen isn't recalculated.
+  const isClassFromDoctor = storedRecord && !isClassDerived(storedRecord)
+  if (kind.classedBy.some(isNewValue) && !isClassFromDoctor)
     record.followupClass = kind.classOf(record, useAppStore().setOptions) ?? record.followupClass
   record.followupDate = followupDate
-  // What was agreed on that day holds. Whoever was missed has agreed on nothing.
-  const agreed = missed.length ? '' : toText(stored?.nextFlupDate)
-  record.nextFlupDate = agreed || addMonths(followupDate, MONTHS_TO_NEXT_VISIT)
+  // The agreed date of the next visit stays, unless the resident was missed.
+  const agreedDate = missedVisitKeys.length ? '' : toText(storedRecord?.nextFlupDate)
+  record.nextFlupDate = agreedDate || addMonths(followupDate, MONTHS_TO_NEXT_VISIT)
   record.divisionId ||= checkup.basicInfoVO.divisionId ?? ''
-  Object.assign(record, await readArchiveValues(record, !sameDay))
+  Object.assign(record, await readArchiveValues(record, !sameDayVisit))
   record.compeleteRate = getCompeleteData(record, kind.completeness)
-  if (!sameDay) await addVisit(tx, kind, record)
+  if (!sameDayVisit) await addVisit(tx, kind, record)
   else {
-    // The journal knows what was there.
-    logDataOp('followUp', 'update', sameDay)
+    // Journals the former row, so that it can be recovered.
+    logDataOp('followUp', 'update', sameDayVisit)
     const columns = toVisitColumns({ table: 'followUp', type: kind.type }, record)
-    await tx.editRow('followUp', sameDay.id, { ...columns, data: JSON.stringify(record) })
+    await tx.editRow('followUp', sameDayVisit.id, { ...columns, data: JSON.stringify(record) })
   }
 }
 
-/** All visits of a kind are written or none. Answers from which check-ups. */
+/** Writes all visits of a kind, or none if one fails. Returns the check-ups that were used. */
 const generateVisits = (
   kind: GeneratedKind,
   checkups: readonly PulledCheckup[],
   day: string,
 ): Promise<PulledCheckup[]> =>
   runInTransaction(async (tx) => {
-    const known = await tx.sqlModel<KnownVisit>(
+    const storedVisits = await tx.sqlModel<StoredVisit>(
       `SELECT * FROM followUp
        WHERE ${buildResidentsCondition()} AND type = ? AND NOT ${buildDueVisitCondition(businessTables.followUp)} AND ${notDeletedCondition()}
        ORDER BY followupDate DESC, id DESC`,
-      [idNumbers(checkups), kind.type],
+      [getIdNumbers(checkups), kind.type],
     )
-    const written: PulledCheckup[] = []
+    const usedCheckups: PulledCheckup[] = []
     for (const checkup of checkups) {
       const followupDate = day || parseDay(checkup.followupDate)
-      // Nobody knows when that was.
       if (!followupDate) continue
-      const visits = known.filter(
+      const visits = storedVisits.filter(
         ({ certNumId }) => normalizeIdNumber(certNumId) === normalizeIdNumber(checkup.certNumId),
       )
       await generateVisit(tx, kind, { checkup, followupDate, visits })
-      written.push(checkup)
+      usedCheckups.push(checkup)
     }
     await deleteFulfilledDueVisits(tx)
-    return written
+    return usedCheckups
   })
 
-export interface Generated {
-  /** The step, for the line that tells what was done. */
+export interface GenerationStep {
+  /** Shown in the line of completed steps. */
   step: string
-  /** What is said beside each of these residents, whom the server knows by these numbers. */
+  /** Shown beside the residents with these ID numbers. */
   status: string
   certNumIds: readonly string[]
 }
 
-/** Tells of each step when it is done; one that fails has told the doctor, and is not called done. */
+/** Calls `onStepDone` after each successful step. If a step fails, the doctor sees a message. */
 export async function generateFromCheckups(
-  chosen: readonly PulledCheckup[],
-  /** The empty text takes the day of each check-up. */
+  selectedCheckups: readonly PulledCheckup[],
+  /** The date of the visits. If it is empty, each visit gets the date of its check-up. */
   day: string,
-  tell: (generated: Generated) => void,
+  onStepDone: (generated: GenerationStep) => void,
 ): Promise<void> {
-  // One archive and one visit a resident, from the check-up that was chosen last.
+  // Uses only the last selected check-up of each resident.
   let checkups = [
-    ...new Map(chosen.map((checkup) => [normalizeIdNumber(checkup.certNumId), checkup])).values(),
+    ...new Map(selectedCheckups.map((checkup) => [normalizeIdNumber(checkup.certNumId), checkup])).values(),
   ]
-  let known: KnownArchive[]
+  let storedArchives: StoredArchive[]
   try {
     const condition = `(${buildResidentsCondition('?1')} OR itemId ${IN_LIST}) AND ${notDeletedCondition()} ORDER BY lastTime DESC`
     const serverIds = checkups.map(({ basicInfoVO }) => getServerId(basicInfoVO))
-    known = await findModel('profile', condition, [idNumbers(checkups), serverIds])
+    storedArchives = await findModel('profile', condition, [getIdNumbers(checkups), serverIds])
   } catch (error) {
     console.error('查询个人档案失败', error)
     return $toast('查询个人档案失败了')
   }
 
-  const run = async (
-    write: () => Promise<readonly PulledCheckup[]>,
-    done: Omit<Generated, 'certNumIds'>,
+  const runStep = async (
+    saveRecords: () => Promise<readonly PulledCheckup[]>,
+    step: Omit<GenerationStep, 'certNumIds'>,
     failure: string,
   ) => {
     try {
-      const certNumIds = (await write()).map(({ basicInfoVO }) => toText(basicInfoVO.certNumId))
-      if (certNumIds.length) tell({ ...done, certNumIds })
+      const certNumIds = (await saveRecords()).map(({ basicInfoVO }) => toText(basicInfoVO.certNumId))
+      if (certNumIds.length) onStepDone({ ...step, certNumIds })
     } catch (error) {
       console.error(failure, error)
       $toast(failure)
     }
   }
-  await run(
+  await runStep(
     async () => {
-      const taken = await takeArchives(checkups, known)
+      const savedCheckups = await saveArchives(checkups, storedArchives)
       checkups = checkups.map(
-        (checkup) => taken.find((one) => one.basicInfoVO === checkup.basicInfoVO) ?? checkup,
+        (checkup) => savedCheckups.find((one) => one.basicInfoVO === checkup.basicInfoVO) ?? checkup,
       )
-      return taken
+      return savedCheckups
     },
     { step: '1.更新个档', status: '已更新个档' },
     '保存新建的个档失败了',
   )
   for (const kind of generatedKinds) {
-    const ill = checkups.filter((checkup) => suffersFrom(checkup, kind.disease))
-    if (!ill.length) continue
-    await run(
-      () => generateVisits(kind, ill, day),
+    const affectedCheckups = checkups.filter((checkup) => suffersFrom(checkup, kind.disease))
+    if (!affectedCheckups.length) continue
+    await runStep(
+      () => generateVisits(kind, affectedCheckups, day),
       { step: kind.step, status: kind.done },
       '批量新增随访失败了',
     )

@@ -26,7 +26,7 @@ beforeEach(async () => {
   return () => vi.restoreAllMocks()
 })
 
-const rowsOf = async (table: 'profile' | 'followUp') =>
+const readRows = async (table: 'profile' | 'followUp') =>
   (await sqlModel(`SELECT * FROM ${table} WHERE is_deleted IS NOT 1 ORDER BY id`)).map(
     ({ data, ...row }) => ({
       ...row,
@@ -34,8 +34,8 @@ const rowsOf = async (table: 'profile' | 'followUp') =>
     }),
   )
 
-/** The next record can't be stored. */
-function failOnce(table: string) {
+/** Simulates an error when the next row is inserted. */
+function failNextInsert(table: string) {
   const { run } = platform.sqlite
   const spy = vi.spyOn(platform.sqlite, 'run').mockImplementation((name, sql, values) => {
     if (!/^INSERT/.test(sql) || !sql.includes(table)) return run(name, sql, values)
@@ -45,67 +45,70 @@ function failOnce(table: string) {
 }
 
 const visit = { id: itemId, certNumId, followupDate: '2026-05-01', hyptensSymptoms: '1' }
-const partOf = (type: number, name: string, form: object) =>
+const parsePart = (type: number, name: string, form: object) =>
   parseResidentParts([{ code: 200, msg: '查询成功', body: { type, [name]: form } }, null])[0]!
-const hypertension = () => partOf(2, 'hyptensFollowUpVO', visit)
-const archive = () => partOf(1, 'basicInfoVO', { id: itemId, certNumId, residentName: '王秀英' })
+const createVisitPart = () => parsePart(2, 'hyptensFollowUpVO', visit)
+const createArchivePart = () => parsePart(1, 'basicInfoVO', { id: itemId, certNumId, residentName: '王秀英' })
 
 it.each([
   {
-    what: 'a visit of that day',
-    part: hypertension,
+    what: 'a visit on the same day',
+    part: createVisitPart,
     table: 'followUp',
-    known: { type: 1, certNumId: certNumId.toLowerCase(), followupDate: day },
+    storedRow: { type: 1, certNumId: certNumId.toLowerCase(), followupDate: day },
     question: '已有 2026-05-01 的随访，是否覆盖',
   },
   {
-    what: 'the same visit with another day',
-    part: hypertension,
+    what: 'the same visit with another date',
+    part: createVisitPart,
     table: 'followUp',
-    known: { type: 1, certNumId, followupDate: 1, itemId },
+    storedRow: { type: 1, certNumId, followupDate: 1, itemId },
     question: '已有 2026-05-01 的随访，是否覆盖',
   },
   {
-    what: 'an archive of the resident',
-    part: archive,
+    what: 'the resident’s archive',
+    part: createArchivePart,
     table: 'profile',
-    known: { certNumId: certNumId.toLowerCase() },
+    storedRow: { certNumId: certNumId.toLowerCase() },
     question: '已有个档，是否覆盖',
   },
 ] as const)(
-  'asks before $what is replaced, and keeps it when that fails',
-  async ({ part, table, known, question }) => {
-    await addModel(table, { ...known, id: 5, uploadStatus: '已上传', data: '{"photo":"data:a"}' })
+  'asks before it replaces $what, and keeps the stored row if saving fails',
+  async ({ part, table, storedRow, question }) => {
+    await addModel(table, { ...storedRow, id: 5, uploadStatus: '已上传', data: '{"photo":"data:a"}' })
     feedback.answers.push(false)
     expect(await saveResidentPart(part())).toBe(false)
     expect(feedback.questions.map(({ content }) => content)).toEqual([question])
 
-    failOnce(table)
+    failNextInsert(table)
     feedback.answers.push(true)
     expect(await saveResidentPart(part())).toBe(false)
-    expect(await rowsOf(table)).toMatchObject([{ id: 5 }])
+    expect(await readRows(table)).toMatchObject([{ id: 5 }])
 
     feedback.answers.push(true)
     expect(await saveResidentPart(part())).toBe(true)
-    expect(await rowsOf(table)).toMatchObject([
+    expect(await readRows(table)).toMatchObject([
       { id: 5, uploadStatus: '已上传', data: { id: itemId, photo: 'data:a' } },
     ])
   },
 )
 
-it('takes over what the server has beside what was changed here, and leaves archives of others alone', async () => {
-  const edited = { certNumId, residentName: '王秀英', phoneNum: '139' }
+it('merges the server’s archive with unsent changes, and leaves other residents’ archives unchanged', async () => {
+  const editedArchive = { certNumId, residentName: '王秀英', phoneNum: '139' }
   await addModel('profile', [
-    { id: 5, certNumId, uploadStatus: '未上传', data: JSON.stringify(edited) },
+    { id: 5, certNumId, uploadStatus: '未上传', data: JSON.stringify(editedArchive) },
     { id: 6, certNumId: '1', itemId: '', uploadStatus: '未上传', data: '{}' },
   ])
   feedback.answers.push(true)
-  await saveResidentPart(partOf(1, 'basicInfoVO', { id: '', certNumId, phoneNum: '138', nation: '01' }))
+  await saveResidentPart(parsePart(1, 'basicInfoVO', { id: '', certNumId, phoneNum: '138', nation: '01' }))
   expect(feedback.toasts).toEqual(['档案插入成功，本机未上传的修改已保留'])
-  expect(await rowsOf('profile')).toMatchObject([{ id: 5, data: { ...edited, nation: '01' } }, { id: 6 }])
+  expect(await readRows('profile')).toMatchObject([
+    { id: 5, data: { ...editedArchive, nation: '01' } },
+    { id: 6 },
+  ])
 })
 
-it('files a visit under the list that it came in, and tells what can be stored', async () => {
+it('recognises the kind of each record, and shows which ones can be saved', async () => {
   const parts = parseResidentParts([
     { code: 200, body: { type: 3, diabatesFollowUpVO: { ...visit, followupDate: '2024-5-3' } } },
     { code: 404, msg: '没有个人档案', body: { type: 1 } },
@@ -117,10 +120,12 @@ it('files a visit under the list that it came in, and tells what can be stored',
   ])
   expect(await saveResidentPart(parts[1]!)).toBe(true)
   expect(feedback.toasts).toEqual(['糖尿病插入成功'])
-  expect(await rowsOf('followUp')).toMatchObject([{ type: 2, followupDate: new Date(2024, 4, 3).getTime() }])
+  expect(await readRows('followUp')).toMatchObject([
+    { type: 2, followupDate: new Date(2024, 4, 3).getTime() },
+  ])
 })
 
-const checkup = (changes: object = {}): PulledCheckup => ({
+const createCheckup = (changes: object = {}): PulledCheckup => ({
   certNumId,
   followupDate: '2026-05-01',
   height: '160',
@@ -136,16 +141,16 @@ const checkup = (changes: object = {}): PulledCheckup => ({
   ...changes,
 })
 
-async function generate(checkups: PulledCheckup[], chosenDay = ''): Promise<string[]> {
-  const told: string[] = []
-  await generateFromCheckups(checkups, chosenDay, ({ step }) => told.push(step))
-  return told
+async function generate(checkups: PulledCheckup[], selectedDay = ''): Promise<string[]> {
+  const steps: string[] = []
+  await generateFromCheckups(checkups, selectedDay, ({ step }) => steps.push(step))
+  return steps
 }
 
-const stored = { hyptensSymptoms: '3', systolicPress: '120', photo: 'data:a', flupDoc: '李医生' }
-const agreed = { followupMeth: '3', nextFlupDate: '2026-05-15' }
-/** What was true of one day, and who sent it. */
-const found = {
+const lastVisitValues = { hyptensSymptoms: '3', systolicPress: '120', photo: 'data:a', flupDoc: '李医生' }
+const arrangements = { followupMeth: '3', nextFlupDate: '2026-05-15' }
+/** Must not be copied into the next visit. */
+const findings = {
   ...{ reasonRef: '头痛', otherSigns: '眼底出血', checkDate: '2026-03-20' },
   ...{ waistline: '92', inputter: '王医生' },
 }
@@ -153,12 +158,12 @@ const drugs = [{ id: 'm1', drugName: '氨氯地平' }]
 
 it.each([
   {
-    what: "a resident's first visit is the doctor's",
+    what: 'creates the first visit in the name of the doctor',
     rows: [{ itemId: null, data: { flupDoc: '周明慧', systolicPress: '150', divisionId: 'g1' } }],
   },
   {
-    what: 'a later visit goes on from the last one',
-    known: { followupDate: day - 30 * 86_400_000 },
+    what: 'copies the last visit without its findings',
+    storedColumns: { followupDate: day - 30 * 86_400_000 },
     rows: [
       { id: 5, uploadStatus: '已上传' },
       {
@@ -174,150 +179,157 @@ it.each([
     ],
   },
   {
-    what: 'an earlier visit knows nothing of a later one',
-    known: { followupDate: day + 14 * 86_400_000 },
+    what: 'copies nothing from a later visit',
+    storedColumns: { followupDate: day + 14 * 86_400_000 },
     rows: [{ id: 5, uploadStatus: '已上传' }, { data: { flupDoc: '周明慧', hyptensSymptoms: '' } }],
   },
   {
-    what: 'a visit of that day takes the measurements and keeps the rest',
-    known: { followupDate: day, syncOrphanRevertedToNotUploadedAt: 1 },
+    what: 'updates only the measurements of a visit on the same day',
+    storedColumns: { followupDate: day, syncOrphanRevertedToNotUploadedAt: 1 },
     rows: [
       {
         ...{ id: 5, itemId, uploadStatus: '未上传', syncOrphanRevertedToNotUploadedAt: -1 },
         data: {
-          ...{ ...stored, ...found, ...agreed, followupMeth: '1', systolicPress: '150' },
+          ...{ ...lastVisitValues, ...findings, ...arrangements, followupMeth: '1', systolicPress: '150' },
           hyptensFollowUpCurdrugstatList: drugs,
         },
       },
     ],
   },
-])('$what', async ({ known, rows }) => {
-  if (known) {
-    const entered = { ...stored, ...found, ...agreed, certNumId, hyptensFollowUpCurdrugstatList: drugs }
-    const data = JSON.stringify(entered)
+])('$what', async ({ storedColumns, rows }) => {
+  if (storedColumns) {
+    const enteredValues = {
+      ...lastVisitValues,
+      ...findings,
+      ...arrangements,
+      certNumId,
+      hyptensFollowUpCurdrugstatList: drugs,
+    }
+    const data = JSON.stringify(enteredValues)
     const row = { id: 5, itemId, type: 1, certNumId: certNumId.toLowerCase(), uploadStatus: '已上传', data }
-    await addModel('followUp', { ...row, ...known })
+    await addModel('followUp', { ...row, ...storedColumns })
   }
   for (const followupDate of ['2026-05-01', '2026-5-1']) {
-    expect(await generate([checkup(), checkup({ followupDate })])).toEqual([
+    expect(await generate([createCheckup(), createCheckup({ followupDate })])).toEqual([
       '1.更新个档',
       '2.新建/更新高血压',
     ])
-    expect(await rowsOf('followUp')).toMatchObject(rows)
-    expect(await rowsOf('profile')).toMatchObject([{ residentName: '王秀英', uploadStatus: '未上传' }])
+    expect(await readRows('followUp')).toMatchObject(rows)
+    expect(await readRows('profile')).toMatchObject([{ residentName: '王秀英', uploadStatus: '未上传' }])
   }
 })
 
 it.each([
-  ['of another day', day - 30 * 86_400_000],
-  ['of that day', day],
-])(
-  'says of nobody who was examined that they were missed, nor that a high pressure is satisfactory, after a visit %s',
-  async (_, followupDate) => {
-    useAppStore().toSetOptions({ followupClass: { value: true, systolicPress: 140, systolicPress1: 150 } })
-    const missed = { visitEffect: '2', noVisitReason: '1', nextFlupDate: '2026-05-08' }
-    const data = { certNumId, ...missed, systolicPress: '', followupClass: '1' }
-    await addModel('followUp', { id: 5, type: 1, certNumId, followupDate, data: JSON.stringify(data) })
-    await generate([checkup()])
-    const met = { visitEffect: '', noVisitReason: '', nextFlupDate: '2026-08-01' }
-    const measured = { systolicPress: '150', followupClass: '2' }
-    expect((await rowsOf('followUp')).at(-1)).toMatchObject({ data: { ...met, ...measured } })
-  },
-)
+  ['on an earlier day', day - 30 * 86_400_000],
+  ['on the same day', day],
+])('clears the reasons for a missed visit %s, and recalculates the class', async (_, followupDate) => {
+  useAppStore().toSetOptions({ followupClass: { value: true, systolicPress: 140, systolicPress1: 150 } })
+  const missedVisitValues = { visitEffect: '2', noVisitReason: '1', nextFlupDate: '2026-05-08' }
+  const data = { certNumId, ...missedVisitValues, systolicPress: '', followupClass: '1' }
+  await addModel('followUp', { id: 5, type: 1, certNumId, followupDate, data: JSON.stringify(data) })
+  await generate([createCheckup()])
+  const metValues = { visitEffect: '', noVisitReason: '', nextFlupDate: '2026-08-01' }
+  const measuredValues = { systolicPress: '150', followupClass: '2' }
+  expect((await readRows('followUp')).at(-1)).toMatchObject({ data: { ...metValues, ...measuredValues } })
+})
 
 it.each([
-  { what: 'for the same pressure', followupClass: '2', systolicPress: '150' },
-  { what: 'of a reaction, whatever the pressure', followupClass: '3', systolicPress: '130' },
-])('keeps the class that the doctor has chosen that day $what', async ({ what, ...chosen }) => {
+  { what: 'if the pressure is the same', followupClass: '2', systolicPress: '150' },
+  { what: 'because of an adverse reaction', followupClass: '3', systolicPress: '130' },
+])('keeps the class that the doctor selected $what', async ({ what, ...selectedValues }) => {
   useAppStore().toSetOptions({ followupClass: { value: true, systolicPress: 160, systolicPress1: 160 } })
-  const data = { certNumId, diastolicPress: '90', ...chosen }
+  const data = { certNumId, diastolicPress: '90', ...selectedValues }
   await addModel('followUp', { id: 5, type: 1, certNumId, followupDate: day, data: JSON.stringify(data) })
-  await generate([checkup()])
-  const { followupClass } = chosen
-  expect(await rowsOf('followUp')).toMatchObject([{ data: { systolicPress: '150', followupClass } }])
+  await generate([createCheckup()])
+  const { followupClass } = selectedValues
+  expect(await readRows('followUp')).toMatchObject([{ data: { systolicPress: '150', followupClass } }])
 })
 
-it('fills only gaps of a visit with what was found on another day', async () => {
+it('only fills gaps of a visit with results from another day', async () => {
   useAppStore().toSetOptions({ followupClass: { value: true, systolicPress: 140, systolicPress1: 140 } })
-  const known = { systolicPress: '158', diastolicPress: '', followupClass: '1', followupMeth: '3' }
-  const data = { certNumId, ...known, hyptensFollowUpCurdrugstatList: drugs }
-  const before = JSON.stringify({ ...data, height: 0, weight: '' })
-  await addModel('followUp', { id: 5, type: 1, certNumId, followupDate: day, data: before })
+  const storedValues = { systolicPress: '158', diastolicPress: '', followupClass: '1', followupMeth: '3' }
+  const data = { certNumId, ...storedValues, hyptensFollowUpCurdrugstatList: drugs }
+  const storedData = JSON.stringify({ ...data, height: 0, weight: '' })
+  await addModel('followUp', { id: 5, type: 1, certNumId, followupDate: day, data: storedData })
   const checkListMainDrugUseList = [{ drugName: '缬沙坦' }]
-  await generate([checkup({ followupDate: '2026-04-20', checkListMainDrugUseList })], '2026-05-01')
-  expect(await rowsOf('followUp')).toMatchObject([{ id: 5, data: { ...data, height: '160', weight: '60' } }])
+  await generate([createCheckup({ followupDate: '2026-04-20', checkListMainDrugUseList })], '2026-05-01')
+  expect(await readRows('followUp')).toMatchObject([
+    { id: 5, data: { ...data, height: '160', weight: '60' } },
+  ])
 })
 
-it('takes each glucose that the laboratory adds later with its class, but beside none of another day', async () => {
+it('adds later glucose results with their class, but never combines those of two days', async () => {
   useAppStore().toSetOptions({ followupClass: { value: true, fasBdGluMg: 7 } })
-  const diabetic = { basicInfoHistoryList: [{ historyName: '0203', value: ['有'] }] }
-  const { basicInfoVO } = checkup()
-  const results = { basicInfoVO: { ...basicInfoVO, ...diabetic } }
-  const last = { certNumId, followupClass: '1', glyHemo: '', checkDate: '2026-03-20' }
+  const diabetesHistory = { basicInfoHistoryList: [{ historyName: '0203', value: ['有'] }] }
+  const { basicInfoVO } = createCheckup()
+  const results = { basicInfoVO: { ...basicInfoVO, ...diabetesHistory } }
+  const lastVisit = { certNumId, followupClass: '1', glyHemo: '', checkDate: '2026-03-20' }
   const row = { type: 2, certNumId, followupDate: day - 30 * 86_400_000 }
-  await addModel('followUp', { ...row, id: 5, data: JSON.stringify(last) })
-  const visitAfter = async (values: object) => {
-    await generate([checkup({ ...results, followupDate: '2026-04-20', ...values })], '2026-05-01')
-    return (await rowsOf('followUp')).at(-1)
+  await addModel('followUp', { ...row, id: 5, data: JSON.stringify(lastVisit) })
+  const generateLatestVisit = async (values: object) => {
+    await generate([createCheckup({ ...results, followupDate: '2026-04-20', ...values })], '2026-05-01')
+    return (await readRows('followUp')).at(-1)
   }
-  expect(await visitAfter({})).toMatchObject({ data: { followupClass: '1', checkDate: '2026-05-01' } })
-  // So some servers say that the result isn't there yet.
-  expect(await visitAfter({ fastingBloodGlucose: '0' })).toMatchObject({ data: { fasBdGluMg: '' } })
-  const fasting = { data: { fasBdGluMg: '12.5', followupClass: '2' } }
-  expect(await visitAfter({ fastingBloodGlucose: '12.5' })).toMatchObject(fasting)
+  expect(await generateLatestVisit({})).toMatchObject({
+    data: { followupClass: '1', checkDate: '2026-05-01' },
+  })
+  // Some servers send 0 until the result is available.
+  expect(await generateLatestVisit({ fastingBloodGlucose: '0' })).toMatchObject({ data: { fasBdGluMg: '' } })
+  const expectedFasting = { data: { fasBdGluMg: '12.5', followupClass: '2' } }
+  expect(await generateLatestVisit({ fastingBloodGlucose: '12.5' })).toMatchObject(expectedFasting)
   const postprandialBloodGlucose = '15.2'
   for (const [fastingBloodGlucose, posBdGluMg] of [
     ['6.1', ''],
     ['12.5', '15.2'],
   ])
-    expect(await visitAfter({ fastingBloodGlucose, postprandialBloodGlucose })).toMatchObject({
-      data: { ...fasting.data, posBdGluMg },
+    expect(await generateLatestVisit({ fastingBloodGlucose, postprandialBloodGlucose })).toMatchObject({
+      data: { ...expectedFasting.data, posBdGluMg },
     })
 })
 
-it('files the next visit where the resident lives by now, under the name of today', async () => {
-  const last = { certNumId, residentName: '王秀', divisionId: 'g0' }
-  const row = { ...last, type: 1, followupDate: day - 30 * 86_400_000, uploadStatus: '已上传' }
-  await addModel('followUp', { ...row, id: 5, data: JSON.stringify(last) })
-  await generate([checkup()])
-  const now = { residentName: '王秀英', divisionId: 'g1' }
-  expect(await rowsOf('followUp')).toMatchObject([last, { ...now, data: now }])
+it('stores the next visit with the resident’s current name and grid', async () => {
+  const lastVisit = { certNumId, residentName: '王秀', divisionId: 'g0' }
+  const row = { ...lastVisit, type: 1, followupDate: day - 30 * 86_400_000, uploadStatus: '已上传' }
+  await addModel('followUp', { ...row, id: 5, data: JSON.stringify(lastVisit) })
+  await generate([createCheckup()])
+  const currentValues = { residentName: '王秀英', divisionId: 'g1' }
+  expect(await readRows('followUp')).toMatchObject([lastVisit, { ...currentValues, data: currentValues }])
 })
 
-it('keeps what was changed in an archive and not sent yet', async () => {
-  const edited = { certNumId, residentName: '王秀兰', phoneNum: '139' }
+it('keeps unsent changes in an archive', async () => {
+  const editedArchive = { certNumId, residentName: '王秀兰', phoneNum: '139' }
   const row = { id: 5, certNumId, residentName: '王秀兰', uploadStatus: '未上传' }
-  await addModel('profile', { ...row, data: JSON.stringify(edited) })
-  await generate([checkup()])
-  expect(await rowsOf('profile')).toMatchObject([{ ...row, data: { ...edited, divisionId: 'g1' } }])
+  await addModel('profile', { ...row, data: JSON.stringify(editedArchive) })
+  await generate([createCheckup()])
+  expect(await readRows('profile')).toMatchObject([{ ...row, data: { ...editedArchive, divisionId: 'g1' } }])
 })
 
-it('files everything under the ID number that was corrected here', async () => {
-  const corrected = { certNumId: '110101196003153139', residentName: '王秀英' }
-  const [before, data] = [
-    { ...corrected, certNumId, id: itemId },
-    { ...corrected, id: itemId },
+it('stores archive and visits under an ID number that was corrected on this device', async () => {
+  const correctedIdentity = { certNumId: '110101196003153139', residentName: '王秀英' }
+  const [serverData, data] = [
+    { ...correctedIdentity, certNumId, id: itemId },
+    { ...correctedIdentity, id: itemId },
   ].map((one) => JSON.stringify(one))
   const columns = { id: 5, itemId, uploadStatus: '未上传' }
-  await addModel('profile', { ...columns, ...corrected, data, serverData: before })
-  const { basicInfoVO } = checkup()
-  expect(await generate([checkup({ basicInfoVO: { ...basicInfoVO, id: itemId } })])).toHaveLength(2)
-  expect(await rowsOf('profile')).toMatchObject([{ id: 5, ...corrected }])
-  expect(await rowsOf('followUp')).toMatchObject([corrected])
+  await addModel('profile', { ...columns, ...correctedIdentity, data, serverData })
+  const { basicInfoVO } = createCheckup()
+  expect(await generate([createCheckup({ basicInfoVO: { ...basicInfoVO, id: itemId } })])).toHaveLength(2)
+  expect(await readRows('profile')).toMatchObject([{ id: 5, ...correctedIdentity }])
+  expect(await readRows('followUp')).toMatchObject([correctedIdentity])
 })
 
-it('leaves an archive that cannot be read as it is, and calls it not updated', async () => {
-  const damaged = { id: 5, certNumId, uploadStatus: '未上传', data: '{"residentName":"王秀' }
-  await addModel('profile', damaged)
-  expect(await generate([checkup()])).toEqual(['2.新建/更新高血压'])
-  expect(await sqlModel('SELECT * FROM profile')).toMatchObject([damaged])
+it('leaves an unreadable archive unchanged, and doesn’t report it as updated', async () => {
+  const damagedRow = { id: 5, certNumId, uploadStatus: '未上传', data: '{"residentName":"王秀' }
+  await addModel('profile', damagedRow)
+  expect(await generate([createCheckup()])).toEqual(['2.新建/更新高血压'])
+  expect(await sqlModel('SELECT * FROM profile')).toMatchObject([damagedRow])
 })
 
 it.each([
-  ['has no ID number', { certNumId: '' }, ['王秀英']],
-  ['is of another person', { certNumId: '330106197011230030' }, ['王秀英']],
-  ['is of the person', { certNumId: certNumId.toLowerCase() }, []],
-])('gives nobody a check-up whose archive %s', async (_, archive, skipped) => {
+  ['skips a check-up whose archive has no ID number', { certNumId: '' }, ['王秀英']],
+  ['skips a check-up with another resident’s archive', { certNumId: '330106197011230030' }, ['王秀英']],
+  ['returns a check-up with the resident’s archive', { certNumId: certNumId.toLowerCase() }, []],
+])('%s', async (_, archive, skipped) => {
   const result = { certNumId, basicInfoVO: { residentName: '王秀英', ...archive } }
   vi.spyOn(platform.http, 'request').mockResolvedValue({ status: 200, data: { code: 200, data: [result] } })
   setCachedConfig('sysWebUrl', 'http://server')
@@ -325,21 +337,21 @@ it.each([
   expect(fetched).toMatchObject({ checkups: { length: skipped.length ? 0 : 1 }, skipped })
 })
 
-it('leaves no results of other days on the screen where the server has none', async () => {
+it('returns an empty list if the server has no results', async () => {
   vi.spyOn(platform.http, 'request').mockResolvedValue({ status: 200, data: { code: 200, data: null } })
   setCachedConfig('sysWebUrl', 'http://server')
   const fetched = await fetchCheckups({ from: '2026-05-01', to: '2026-05-02', ip: '1' })
   expect(fetched).toEqual({ checkups: [], skipped: [] })
 })
 
-it('dates the visits as the doctor says', async () => {
-  await generate([checkup()], '2024-11-30')
+it('uses the date that the doctor selected', async () => {
+  await generate([createCheckup()], '2024-11-30')
   const dates = { followupDate: '2024-11-30', nextFlupDate: '2025-02-28' }
-  expect(await rowsOf('followUp')).toMatchObject([{ followupDate: Date.UTC(2024, 10, 30), data: dates }])
+  expect(await readRows('followUp')).toMatchObject([{ followupDate: Date.UTC(2024, 10, 30), data: dates }])
 })
 
-it('calls nothing generated that was not written', async () => {
-  failOnce('followUp')
-  expect(await generate([checkup()])).toEqual(['1.更新个档'])
+it('doesn’t report visits as generated if they couldn’t be saved', async () => {
+  failNextInsert('followUp')
+  expect(await generate([createCheckup()])).toEqual(['1.更新个档'])
   expect(feedback.toasts).toEqual(['批量新增随访失败了'])
 })

@@ -1,4 +1,4 @@
-/** What the server has of one resident, in parts, and how a part joins what is stored here. */
+/** Parses the server's records of one resident, and saves them on this device. */
 import dayjs from 'dayjs'
 import { parseTime } from '@/common/dates'
 import { errorText } from '@/common/errors'
@@ -17,29 +17,29 @@ import { toFollowUp, toProfile } from '@/sync/download/to-rows'
 import { mergeRequestedRecords } from '@/sync/merge/merge-rows'
 import type { ServerRow, SyncedTable } from '@/sync/merge/types'
 
-const PARTS = {
+const PART_TYPES = {
   1: { name: '档案', form: 'basicInfoVO', kind: 'profile' },
   2: { name: '高血压', form: 'hyptensFollowUpVO', kind: 'hypertension' },
   3: { name: '糖尿病', form: 'diabatesFollowUpVO', kind: 'diabetes' },
 } as const
 
-type PartType = keyof typeof PARTS
+type PartType = keyof typeof PART_TYPES
 
 export interface ResidentPart {
   type: PartType
   name: string
   form: StoredRecord
-  /** The server has it. */
+  /** Whether the server has this record. */
   isThere: boolean
   msg: string
 }
 
-/** In the order in which they are shown. A later part of one type counts. */
+/** Returns one part per type, in the order of display. If the reply has several of a type, the last one counts. */
 export function parseResidentParts(reply: unknown): ResidentPart[] {
   const parts = toRecords(reply).flatMap(({ code, msg, body }): ResidentPart[] => {
     const type = isRecord(body) ? Number(body.type) : 0
-    if (!isRecord(body) || !(type in PARTS)) return []
-    const { name, form, kind } = PARTS[type as PartType]
+    if (!isRecord(body) || !(type in PART_TYPES)) return []
+    const { name, form, kind } = PART_TYPES[type as PartType]
     const record = parseRecord(body[form])
     const isThere = String(code) === '200' && record !== undefined
     return [
@@ -56,10 +56,10 @@ export function parseResidentParts(reply: unknown): ResidentPart[] {
   return [...byType.values()].sort((one, other) => one.type - other.type)
 }
 
-interface Incoming {
+interface PulledRecord {
   entry: SyncedTable
   record: ServerRow
-  /** Which rows may be this record already. */
+  /** SQL condition for rows that may already contain this record. */
   where: string
   values: unknown[]
   question: string
@@ -67,8 +67,16 @@ interface Incoming {
   failed: string
 }
 
-/** Answers whether the record is stored. What was changed here and not sent yet stays, and the doctor hears of it. */
-async function take({ entry, record, where, values, question, done, failed }: Incoming): Promise<boolean> {
+/** Asks before stored rows are updated. Unsent changes are kept. Returns whether the record was saved. */
+async function confirmAndSave({
+  entry,
+  record,
+  where,
+  values,
+  question,
+  done,
+  failed,
+}: PulledRecord): Promise<boolean> {
   let rows: { id: number; itemId: unknown }[]
   try {
     rows = await findModel(entry.table, `(${where}) AND ${notDeletedCondition()} ORDER BY id DESC`, values)
@@ -78,8 +86,8 @@ async function take({ entry, record, where, values, question, done, failed }: In
   }
   if (rows.length && !(await platform.feedback.ask({ title: '提示', content: question }))) return false
   try {
-    const [merged] = await mergeRequestedRecords(entry, [{ record, rows }])
-    $toast(merged?.isUnsent ? `${done}，本机未上传的修改已保留` : done)
+    const [mergedRow] = await mergeRequestedRecords(entry, [{ record, rows }])
+    $toast(mergedRow?.isUnsent ? `${done}，本机未上传的修改已保留` : done)
     return true
   } catch (error) {
     console.error('拉取的数据保存失败', error)
@@ -88,8 +96,8 @@ async function take({ entry, record, where, values, question, done, failed }: In
   }
 }
 
-const takeArchive = (form: StoredRecord): Promise<boolean> =>
-  take({
+const savePulledArchive = (form: StoredRecord): Promise<boolean> =>
+  confirmAndSave({
     entry: businessTables.profile,
     record: toProfile(form),
     where: `${buildResidentCondition()} OR itemId = ?`,
@@ -99,7 +107,7 @@ const takeArchive = (form: StoredRecord): Promise<boolean> =>
     failed: '档案插入失败了',
   })
 
-async function takeVisit(
+async function savePulledVisit(
   name: string,
   kind: 'hypertension' | 'diabetes',
   form: StoredRecord,
@@ -116,25 +124,31 @@ async function takeVisit(
     $toast('随访日期无效，无法保存')
     return false
   }
-  const completed = await createArchiveCompleter([form])
-  const day = dayjs(followupDate)
-  return take({
+  const withArchiveValues = await createArchiveCompleter([form])
+  const visitDay = dayjs(followupDate)
+  return confirmAndSave({
     entry: businessTables.followUp,
     record: {
-      ...completed(toFollowUp(kind))(form),
+      ...withArchiveValues(toFollowUp(kind))(form),
       followupDate,
       nextFlupDate: isBlank(nextFlupDate) ? '' : (parseTime(nextFlupDate, 'local') ?? null),
     },
     where: `type = ? AND (${buildResidentCondition('?2')} AND followupDate BETWEEN ? AND ? OR itemId = ?)`,
-    values: [type, certNumId, day.startOf('day').valueOf(), day.endOf('day').valueOf(), getServerId(form)],
+    values: [
+      type,
+      certNumId,
+      visitDay.startOf('day').valueOf(),
+      visitDay.endOf('day').valueOf(),
+      getServerId(form),
+    ],
     question: `已有 ${form.followupDate} 的随访，是否覆盖`,
     done: `${name}插入成功`,
     failed: `${name}档案插入失败了`,
   })
 }
 
-/** Answers whether the part is stored now. The doctor has been told, and asked before anything was replaced. */
+/** Returns whether the record was saved. The doctor is asked before it updates a stored one, and sees any error. */
 export function saveResidentPart({ type, name, form }: ResidentPart): Promise<boolean> {
-  const { kind } = PARTS[type]
-  return kind === 'profile' ? takeArchive(form) : takeVisit(name, kind, form)
+  const { kind } = PART_TYPES[type]
+  return kind === 'profile' ? savePulledArchive(form) : savePulledVisit(name, kind, form)
 }

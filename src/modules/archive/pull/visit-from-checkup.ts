@@ -1,4 +1,4 @@
-/** What a check-up tells a visit for a chronic disease. */
+/** Defines how visits for hypertension and diabetes are created from check-ups. */
 import type { SetOptions } from '@/config/types'
 import { createEmptyTexts } from '@/records/blank'
 import { blankDiabetesVisit, diabetesCompletenessKeys } from '@/records/diabetes'
@@ -11,38 +11,44 @@ import { REFERRAL_KEYS } from '@/visits/form/codes'
 export interface GeneratedKind {
   type: 1 | 2
   disease: string
-  /** What a resident's first visit starts from. */
+  /** The values of a resident's first visit. */
   blank: StoredRecord
   completeness: readonly string[]
-  /** The keys of the visit, and what they are called in a check-up. */
+  /** Maps the keys of the visit to those of the check-up. */
   measurements: Readonly<Record<string, string>>
   drugs: string
-  /** The values by which it gets its class. The last visit's would judge other ones. */
+  /** The visit class is recalculated if one of these values changes. */
   classedBy: readonly string[]
   classOf: (visit: StoredRecord, settings: SetOptions) => string | undefined
   /**
-   * What a new visit doesn't take over from the last one: its identity, signature and measurements, and what a doctor
-   * has found or arranged there. It may go up without anybody having looked at it.
+   * Keys that aren't copied from the last visit: identifiers, signature, measurements, findings and referral. The new
+   * visit may be uploaded before a doctor has checked them.
    */
-  own: readonly string[]
+  uncopiedKeys: readonly string[]
   step: string
   done: string
 }
 
-const IDENTITY = ['id', 'visitId', 'examNum', 'inputter', 'inputterId', 'photo']
+const IDENTITY_KEYS = ['id', 'visitId', 'examNum', 'inputter', 'inputterId', 'photo']
 
-/** Fields that a blank visit doesn't have, so that they don't count against its completeness. */
-const without = (blank: StoredRecord, ...keys: string[]): StoredRecord =>
+const omitKeys = (blank: StoredRecord, ...keys: string[]): StoredRecord =>
   Object.fromEntries(Object.entries(blank).filter(([key]) => !keys.includes(key)))
 
-const added = createEmptyTexts('id', 'removeMedicineRecordIds', 'photo', 'exam_num', 'visit_id', 'visitUnit')
+const additionalFields = createEmptyTexts(
+  'id',
+  'removeMedicineRecordIds',
+  'photo',
+  'exam_num',
+  'visit_id',
+  'visitUnit',
+)
 
 export const generatedKinds: readonly GeneratedKind[] = [
   {
     type: recordKinds.hypertension.type,
     disease: recordKinds.hypertension.disease.code,
     blank: {
-      ...without(
+      ...omitKeys(
         blankHypertensionVisit,
         'status',
         'isDeleted',
@@ -62,7 +68,7 @@ export const generatedKinds: readonly GeneratedKind[] = [
         'motionFrequency',
         'targetTrainTimesWeek',
       ),
-      ...added,
+      ...additionalFields,
     },
     completeness: hypertensionCompletenessKeys,
     measurements: {
@@ -76,8 +82,8 @@ export const generatedKinds: readonly GeneratedKind[] = [
     drugs: 'hyptensFollowUpCurdrugstatList',
     classedBy: ['systolicPress', 'diastolicPress'],
     classOf: (visit, settings) => classifyByPressure(visit, settings),
-    own: [
-      ...IDENTITY,
+    uncopiedKeys: [
+      ...IDENTITY_KEYS,
       ...REFERRAL_KEYS,
       'residentSigna',
       'systolicPress',
@@ -94,7 +100,7 @@ export const generatedKinds: readonly GeneratedKind[] = [
     type: recordKinds.diabetes.type,
     disease: recordKinds.diabetes.disease.code,
     blank: {
-      ...without(
+      ...omitKeys(
         blankDiabetesVisit,
         'status',
         'isDeleted',
@@ -119,7 +125,7 @@ export const generatedKinds: readonly GeneratedKind[] = [
         'currentStapleFood',
         'targtStapleFood',
       ),
-      ...added,
+      ...additionalFields,
       ...createEmptyTexts(
         'ydstype',
         'ydsfre',
@@ -144,8 +150,8 @@ export const generatedKinds: readonly GeneratedKind[] = [
     drugs: 'diabatesFollowUpCurdrugstatList',
     classedBy: ['fasBdGluMg'],
     classOf: classifyByGlucose,
-    own: [
-      ...IDENTITY,
+    uncopiedKeys: [
+      ...IDENTITY_KEYS,
       ...REFERRAL_KEYS,
       'residentSignaImg',
       'fasBdGluMg',
