@@ -16,7 +16,7 @@ it.each([
   [40, '0'],
   [69, '8'],
   [70, '11'],
-])('answers the question on the age for "%s"', (age, question1) => {
+])('selects the age group for the age "%s"', (age, question1) => {
   expect(getAgeAnswer(age)).toEqual({ question1 })
 })
 
@@ -27,7 +27,7 @@ it.each([
   ['160', '71.7', { bmi: '28.0', question3: '0' }],
   ['160', '', {}],
   ['0', '60', {}],
-])('answers the question on the body mass index for %s cm and "%s" kg', (height, weight, expected) => {
+])('selects the range of the body mass index for %s cm and "%s" kg', (height, weight, expected) => {
   expect(getBodyMassAnswer({ height, weight })).toEqual(expected)
 })
 

@@ -10,13 +10,16 @@ async function findArchiveValues(certNumId: string): Promise<FormRecord> {
   const row = await findArchive(certNumId)
   const { phoneNum, phone, mobileNumber, divisionId, createPer, ...archive } = row?.archive ?? {}
   const measuredKeys = ['height', 'weight', 'bmi'].filter((key) => !isBlank(archive[key]))
-  const creator = getDoctorList().find(({ doctorNo }) => String(doctorNo) === createPer)
+  const archiveCreator = getDoctorList().find(({ doctorNo }) => String(doctorNo) === createPer)
   return {
     mobileNumber: toText(phoneNum || phone || mobileNumber),
     divisionId: toText(row?.divisionId || divisionId),
     ...Object.fromEntries(measuredKeys.map((key) => [key, toText(archive[key])])),
     ...getBodyMassAnswer(archive),
-    ...(!isBlank(createPer) && { registerUserId: createPer, registerUserName: creator?.name ?? createPer }),
+    ...(!isBlank(createPer) && {
+      registerUserId: createPer,
+      registerUserName: archiveCreator?.name ?? createPer,
+    }),
   }
 }
 

@@ -60,14 +60,14 @@ const parseStored = (stored: unknown): unknown =>
   typeof stored === 'string' ? parseExactJson(stored) : stored
 
 const parseStoredRecord = (stored: unknown): Record<string, unknown> => {
-  const parsed = parseStored(stored)
-  return isRecord(parsed) ? parsed : {}
+  const value = parseStored(stored)
+  return isRecord(value) ? value : {}
 }
 
 /** Also accepts a single item without a list. */
 export function parseCareItems(stored: unknown): CareItem[] {
-  const parsed = parseStored(stored)
-  return toRecords<CareItem>(isRecord(parsed) ? [parsed] : parsed)
+  const value = parseStored(stored)
+  return toRecords<CareItem>(isRecord(value) ? [value] : value)
 }
 
 export const parseOrderIds = (stored: unknown): OrderMap =>

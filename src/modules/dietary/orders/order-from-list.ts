@@ -62,7 +62,7 @@ interface ListSelection {
   shown: readonly Pick<DietaryRow, 'id' | 'order_ids' | 'order_attempt'>[]
 }
 
-async function chooseRows(
+async function selectRowsToOrder(
   type: OrderType,
   { ticked, shown }: ListSelection,
 ): Promise<readonly { id: number }[] | undefined> {
@@ -84,7 +84,7 @@ async function chooseRows(
 async function orderRows(type: OrderType, selection: ListSelection): Promise<boolean> {
   const doctorIds = (await findBoundDoctors()).flatMap(({ doctor_id }) => toPlatformDoctorId(doctor_id) ?? [])
   if (!doctorIds.length) return abortWithMessage('请先绑定村医!')
-  const ids = (await chooseRows(type, selection))?.map(({ id }) => id)
+  const ids = (await selectRowsToOrder(type, selection))?.map(({ id }) => id)
   if (!ids) return false
   const storedRows = await findModel<DietaryRow>(DIETARY_TABLE, `id ${IN_LIST}`, [ids])
   const rowsWithProducts = storedRows.filter((row) => getCartItems(row).length)
@@ -125,18 +125,18 @@ function abortWithMessage(text: string): false {
   return false
 }
 
-let isRunning = false
+let isOrderInProgress = false
 
 /** Returns whether anything was ordered, or may have been. Ignores further taps while an order is in progress. */
 export async function orderFromList(type: OrderType, selection: ListSelection): Promise<boolean> {
-  if (isRunning) return false
-  isRunning = true
+  if (isOrderInProgress) return false
+  isOrderInProgress = true
   try {
     return await orderRows(type, selection)
   } catch (error) {
     console.error('下单失败', errorText(error))
     return abortWithMessage(`下单失败：${translateError(error)}`)
   } finally {
-    isRunning = false
+    isOrderInProgress = false
   }
 }

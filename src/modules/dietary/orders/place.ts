@@ -115,12 +115,12 @@ function mergeOrders(row: DietaryRow, result: OrderResult, type: OrderType) {
   const orderInfos = result.order_infos ?? result.details ?? {}
   for (const [doctorId, orderId] of getOrderEntries(result)) {
     orderIds[doctorId] = [...new Set([...(orderIds[doctorId] ?? []), orderId])]
-    const info = orderInfos[doctorId] ?? orderInfos[orderId] ?? {}
+    const orderInfo = orderInfos[doctorId] ?? orderInfos[orderId] ?? {}
     const state: OrderState = {
-      status_name: toText(info.status_name || info.status) || '待付款',
-      pay_price: info.pay_price || info.total_price || 0,
-      total_price: info.total_price || 0,
-      status: info.status ?? 0,
+      status_name: toText(orderInfo.status_name || orderInfo.status) || '待付款',
+      pay_price: orderInfo.pay_price || orderInfo.total_price || 0,
+      total_price: orderInfo.total_price || 0,
+      status: orderInfo.status ?? 0,
       update_time: Date.now(),
       order_type: type,
       platform_type: getPlatformType(type),

@@ -44,7 +44,7 @@ it('stores the parts of an edited package together with the same products select
 it('treats two of one product as a package', () =>
   expect(isPackage(createPackage([{ ...toPart(tea!), count: 2 }], {}))).toBe(true))
 
-it('stores parts without an ID separately by their names', () => {
+it('keeps parts without an ID apart by their names', () => {
   const parts = [
     { name: '甲', count: 1 },
     { name: '乙', count: 2 },
