@@ -1,6 +1,6 @@
 /**
- * The code on the paper that a resident carries from one examination to the next. Some scanners are keyboards: they type it
- * wherever the cursor stands.
+ * Reads the code on the sheet that a resident carries from one exam to the next. Some scanners act as keyboards, and
+ * type the code into the focused input.
  */
 import { isRightIdCardLength } from '@/common/id-card'
 import { isRecord, toText } from '@/common/values'
@@ -13,11 +13,11 @@ function decodeName(encoded: string): string {
   return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
 }
 
-/** Whom the code names; a bar code holds the exam number alone. Nothing for a code that is none of ours. */
+/** Returns the resident's data from a QR code, or only the exam number from a bar code. Undefined for any other code. */
 export function readExamCode({ scanType, scanValue }: ScannedCode): StoredRecord | undefined {
   if (scanType === 'CODE128') return { barcodeNum: scanValue.trim() }
   try {
-    // Some printers write single quotes, or none around numbers.
+    // Some printers use single quotes, and omit those around numbers.
     const code = parseExactJson(scanValue.replaceAll("'", '"'))
     if (!isRecord(code) || !code.tjbh) return undefined
     return {
@@ -32,33 +32,44 @@ export function readExamCode({ scanType, scanValue }: ScannedCode): StoredRecord
   }
 }
 
-const SHORTEST = 4
+const MIN_NUMBER_LENGTH = 4
 
-/** Sheets are numbered in a row. */
-const isNext = (code: string, number: string): boolean =>
-  number.length >= SHORTEST && code[0] === number[0] && [0, 1].includes(code.length - number.length)
+/** Exam numbers are consecutive, so the next one starts alike and has at most one more character. */
+const isLikelyExamNumber = (code: string, lastNumber: string): boolean =>
+  lastNumber.length >= MIN_NUMBER_LENGTH &&
+  code[0] === lastNumber[0] &&
+  [0, 1].includes(code.length - lastNumber.length)
 
-const countShared = (code: string, number: string): number => {
-  const other = [...code].findIndex((letter, i) => letter !== number[i])
-  return other < 0 ? code.length : other
+const getCommonPrefixLength = (code: string, lastNumber: string): number => {
+  const firstDifference = [...code].findIndex((letter, i) => letter !== lastNumber[i])
+  return firstDifference < 0 ? code.length : firstDifference
 }
 
-/** The next number, where it was typed somewhere into the last one. */
-export function extractInsertedNumber(value: string, number: string): string | undefined {
-  const length = value.length - number.length
-  const places = Array.from({ length: number.length + 1 }, (_, place) => place)
-  const codes = places
-    .filter((place) => value.startsWith(number.slice(0, place)) && value.endsWith(number.slice(place)))
-    .map((place) => value.slice(place, place + length))
-    .filter((code) => isNext(code, number))
-  // Where the two have digits in common, several places fit: the one counts that leaves them most alike.
-  return codes.toSorted((one, other) => countShared(other, number) - countShared(one, number))[0]
+/** Finds an exam number that a scanner typed into the last one, at any position. */
+export function extractInsertedNumber(value: string, lastNumber: string): string | undefined {
+  const insertedLength = value.length - lastNumber.length
+  const positions = Array.from({ length: lastNumber.length + 1 }, (_, position) => position)
+  const candidates = positions
+    .filter(
+      (position) =>
+        value.startsWith(lastNumber.slice(0, position)) && value.endsWith(lastNumber.slice(position)),
+    )
+    .map((position) => value.slice(position, position + insertedLength))
+    .filter((code) => isLikelyExamNumber(code, lastNumber))
+  // If both numbers share digits, several positions fit. The most similar number is the right one.
+  return candidates.toSorted(
+    (one, other) => getCommonPrefixLength(other, lastNumber) - getCommonPrefixLength(one, lastNumber),
+  )[0]
 }
 
-/** A number behind a name: the next one, or the first where there is none yet. */
-export function extractAppendedNumber(value: string, number: string): string | undefined {
-  if (!number) return /^[\w-]*\d{4}$/.test(value) && !isRightIdCardLength(value) ? value : undefined
-  const ends = [0, 1].map((more) => value.slice(-number.length - more))
-  // Of a longer number the end says nothing.
-  return ends.find((code) => isNext(code, number) && !/\d$/.test(value.slice(0, -code.length)))
+/**
+ * Finds an exam number that a scanner typed behind a name. Without a last number, the whole value must look like one.
+ */
+export function extractAppendedNumber(value: string, lastNumber: string): string | undefined {
+  if (!lastNumber) return /^[\w-]*\d{4}$/.test(value) && !isRightIdCardLength(value) ? value : undefined
+  const candidates = [0, 1].map((extraLength) => value.slice(-lastNumber.length - extraLength))
+  // Ignores the end of a longer number, such as a telephone number.
+  return candidates.find(
+    (code) => isLikelyExamNumber(code, lastNumber) && !/\d$/.test(value.slice(0, -code.length)),
+  )
 }

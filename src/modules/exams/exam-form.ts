@@ -1,16 +1,16 @@
-/** What the forms of urine tests and ECG records have in common: whose examination it is. */
+/** The parts that the forms of urine tests and ECG records share. */
 import type { Card, FieldHandler, Form, FormDefinition } from '@/forms/types'
 import type { StoredRecord } from '@/records/stored'
 
 export interface ExamForm {
   kind: 'urineTest' | 'ecgRecord'
-  /** What was found. */
+  /** The cards with the findings. */
   cards: readonly Card[]
   blank: StoredRecord
-  /** All that was read from the value under a key: another one in its place leaves nothing of that. */
-  foundWith: Readonly<Record<string, readonly string[]>>
-  /** Notes what its rules have to know of the record that was put into the form. */
-  opened?: (form: Form) => void
+  /** Maps a key to the keys of findings that were read from its value. They are cleared when the value is replaced. */
+  dependentKeys: Readonly<Record<string, readonly string[]>>
+  /** Runs after a record was loaded into the form. */
+  onLoaded?: (form: Form) => void
 }
 
 const blankIdentity = {
@@ -25,31 +25,34 @@ const blankIdentity = {
 export const PERSON_TAB = 'who'
 export const FINDINGS_TAB = 'found'
 
-/** What was known of an examination with what is filled in now. What is left open was perhaps found before. */
+/** Adds the entered values to the stored record. Empty inputs don't clear values that were stored before. */
 export function mergeFindings(
-  { blank, foundWith }: ExamForm,
-  known: StoredRecord,
+  { blank, dependentKeys }: ExamForm,
+  storedRecord: StoredRecord,
   record: StoredRecord,
 ): StoredRecord {
-  const filled = Object.entries(record).filter(([key, value]) => value !== (blank[key] ?? ''))
-  const outdated = filled.flatMap(([key]) => (known[key] ? (foundWith[key] ?? []) : []))
+  const filledEntries = Object.entries(record).filter(([key, value]) => value !== (blank[key] ?? ''))
+  const outdatedKeys = filledEntries.flatMap(([key]) => (storedRecord[key] ? (dependentKeys[key] ?? []) : []))
   return {
-    ...known,
-    ...Object.fromEntries(outdated.map((key) => [key, blank[key]])),
-    ...Object.fromEntries(filled),
+    ...storedRecord,
+    ...Object.fromEntries(outdatedKeys.map((key) => [key, blank[key]])),
+    ...Object.fromEntries(filledEntries),
   }
 }
 
-/** Without a record a new one. */
-export function loadExam({ blank, opened }: ExamForm, form: Form, record: StoredRecord = {}): void {
-  const known = Object.keys(record).map((key) => [key, { text: '', day: '' }])
-  form.load({ ...blankIdentity, ...blank, ...record }, Object.fromEntries(known))
+/** Without a record, it starts a new exam. */
+export function loadExam({ blank, onLoaded }: ExamForm, form: Form, record: StoredRecord = {}): void {
+  const originEntries = Object.keys(record).map((key) => [key, { text: '', day: '' }])
+  form.load({ ...blankIdentity, ...blank, ...record }, Object.fromEntries(originEntries))
   form.state.stored = record.barcodeNum
   form.state.residentSince = Date.now()
-  opened?.(form)
+  onLoaded?.(form)
 }
 
-export const createExamFormDefinition = ({ cards }: ExamForm, renumbered?: FieldHandler): FormDefinition => ({
+export const createExamFormDefinition = (
+  { cards }: ExamForm,
+  onNumberBlur?: FieldHandler,
+): FormDefinition => ({
   cards: [
     {
       title: '体检人',
@@ -62,7 +65,7 @@ export const createExamFormDefinition = ({ cards }: ExamForm, renumbered?: Field
           placeholder: '请输入',
           digits: true,
           marked: true,
-          on: { blur: renumbered },
+          on: { blur: onNumberBlur },
         },
         { kind: 'text', label: '居民姓名', key: 'residentName', placeholder: '请输入' },
         { kind: 'text', label: '身份证号码', key: 'certNumId', placeholder: '请输入' },

@@ -29,36 +29,36 @@ it.each([
   ['ST段未见异常，T波倒置', ''],
   ['电轴未见异常，异常Q波', '2'],
   ['窦性心动过缓', ''],
-])('reads from the diagnosis "%s" whether the trace is normal', (diagnosis, code) =>
+])('derives the ECG result from the diagnosis "%s"', (diagnosis, code) =>
   expect(classifyDiagnosis(diagnosis)).toBe(code),
 )
 
-const NAME = btoa(String.fromCharCode(...new TextEncoder().encode('李秀英')))
+const ENCODED_NAME = btoa(String.fromCharCode(...new TextEncoder().encode('李秀英')))
 
 it.each([
   [
     'QRCODE',
-    `{'tjbh':'S01','name':'${NAME}','sfzh':'110105','age':72,'sex':'2'}`,
+    `{'tjbh':'S01','name':'${ENCODED_NAME}','sfzh':'110105','age':72,'sex':'2'}`,
     { residentName: '李秀英', age: '72' },
   ],
   ['CODE128', ' S01 ', { barcodeNum: 'S01' }],
   ['QRCODE', '{"tjbh":20260305000000017,"sfzh":110105194912310021}', { certNumId: '110105194912310021' }],
   ['QRCODE', 'https://example.com', undefined],
   ['QRCODE', `{"tjbh":"S01","name":"***"}`, undefined],
-] as const)('reads a code of the kind %s: %s', (scanType, scanValue, who) =>
-  expect(readExamCode({ scanType, scanValue })).toEqual(who && expect.objectContaining(who)),
+] as const)('reads the %s code %s', (scanType, scanValue, identity) =>
+  expect(readExamCode({ scanType, scanValue })).toEqual(identity && expect.objectContaining(identity)),
 )
 
 it.each([
-  ['behind it', '26123000312612300032', '2612300032'],
+  ['after it', '26123000312612300032', '2612300032'],
   ['before it', '26123000322612300031', '2612300032'],
   ['in its middle', '26123261230003200031', '2612300032'],
-  ['the same once more', '26123000312612300031', '2612300031'],
-  ['a digit too many', '26123000311', undefined],
+  ['the same number again', '26123000312612300031', '2612300031'],
+  ['one more digit', '26123000311', undefined],
   ['another digit', '2612300032', undefined],
-  ['somebody’s telephone number', '261230003113800138000', undefined],
-])('finds the number that was scanned into the last one: %s', (_, value, code) => {
-  expect(extractInsertedNumber(value, '2612300031')).toBe(code)
+  ['a telephone number', '261230003113800138000', undefined],
+])('tells whether an exam number was scanned into the last one: %s', (_, value, scannedNumber) => {
+  expect(extractInsertedNumber(value, '2612300031')).toBe(scannedNumber)
 })
 
 it.each([
@@ -69,36 +69,40 @@ it.each([
   ['wang 13800138000', '2612300031', undefined],
   ['439921196002612309', '2612300031', undefined],
   ['439921196002612309', '', undefined],
-])('knows of what was typed as the name, %s, which part is a scanned number', (value, number, code) => {
-  expect(extractAppendedNumber(value, number)).toBe(code)
+])('separates a scanned exam number from the name “%s”', (value, lastNumber, scannedNumber) => {
+  expect(extractAppendedNumber(value, lastNumber)).toBe(scannedNumber)
 })
 
-it('keeps one entry an exam number, found under the name that was corrected, and a damaged list beside the new one', () => {
+it('stores one entry for each exam number, finds it by the corrected name, and keeps a copy of a damaged list', () => {
   installTestPlatform()
   const key = 'pushDatasOther'
   platform.storage.set(key, '[{"barcodeNum":')
   saveExam(key, { barcodeNum: 'S01', residentName: '李秀' }, '2026-03-05')
   saveExam(key, { barcodeNum: 'S01', residentName: '李秀英', urPh: '6.0' }, '2026-03-06')
-  const [entry, ...others] = readExams(key)
-  expect(others).toEqual([])
-  expect(entry).toMatchObject({ residentName: '李秀', examDate: '2026-03-05 12:00:00', statusName: '未上传' })
-  expect(getExamRecord(key, entry!)).toMatchObject({ residentName: '李秀英', urPh: '6.0' })
-  expect(searchExams(key, { residentName: '秀英' })).toEqual([entry])
+  const [savedExam, ...otherExams] = readExams(key)
+  expect(otherExams).toEqual([])
+  expect(savedExam).toMatchObject({
+    residentName: '李秀',
+    examDate: '2026-03-05 12:00:00',
+    statusName: '未上传',
+  })
+  expect(getExamRecord(key, savedExam!)).toMatchObject({ residentName: '李秀英', urPh: '6.0' })
+  expect(searchExams(key, { residentName: '秀英' })).toEqual([savedExam])
   expect(platform.storage.get(`${key}Damaged`)).toBe('[{"barcodeNum":')
 })
 
-it('finds the exam whose number was typed before those that only contain it', () => {
+it('finds only the exam with exactly the typed number, if there is one', () => {
   installTestPlatform()
   const key = 'pushDatasEcgs'
   for (const barcodeNum of ['12', '1', '31'])
     saveExam(key, { barcodeNum, residentName: '李秀英' }, '2026-03-05')
-  const found = (wanted: Parameters<typeof searchExams>[1]) =>
-    searchExams(key, wanted).map(({ barcodeNum }) => barcodeNum)
-  expect(found({ barcodeNum: '1' })).toEqual(['1'])
-  expect(found({ residentName: '李' })).toEqual(['12', '1', '31'])
+  const findNumbers = (searchValues: Parameters<typeof searchExams>[1]) =>
+    searchExams(key, searchValues).map(({ barcodeNum }) => barcodeNum)
+  expect(findNumbers({ barcodeNum: '1' })).toEqual(['1'])
+  expect(findNumbers({ residentName: '李' })).toEqual(['12', '1', '31'])
 })
 
-it('writes a line for each measure that the ECG device has found', () => {
+it('describes each value of an ECG reading in its own line', () => {
   const reading = {
     HeartRate: 72,
     PWidth: 90,
@@ -110,57 +114,72 @@ it('writes a line for each measure that the ECG device has found', () => {
   expect(describeEcgReading(reading)).toBe('HR: 72 bpm\nP: 90ms\nPR: 160 ms\nQRS: 88 ms\nQT/QTC: 380/ ms')
 })
 
-it('leaves the verdict that the doctor has chosen until the diagnosis says something else', () => {
+it('keeps the ECG result that the doctor selected until the diagnosis leads to another one', () => {
   const form = useForm({ definition: createExamFormDefinition(ecgForm), record: {}, settings: () => ({}) })
   const field = ecgForm.cards[0]!.fields.find((one) => one.label === '诊断结果报告')!
-  const write = (diagnosis: string) => {
+  const enterDiagnosis = (diagnosis: string) => {
     form.set(field, 'electrocardiogramDec', diagnosis, 'input')
     return form.record.electrocardiogramResult
   }
   loadExam(ecgForm, form, { electrocardiogramDec: '窦性心动过', electrocardiogramResult: '2' })
-  expect(write('窦性心动过缓')).toBe('2')
-  expect(write('窦性心律，正常')).toBe('1')
-  expect(write('窦性心律，ST段压低')).toBe('')
+  expect(enterDiagnosis('窦性心动过缓')).toBe('2')
+  expect(enterDiagnosis('窦性心律，正常')).toBe('1')
+  expect(enterDiagnosis('窦性心律，ST段压低')).toBe('')
 
   loadExam(ecgForm, form)
   form.fill({ electrocardiogramResult: '2' })
-  expect([write('疑似急性心肌梗死'), write('')]).toEqual(['2', '2'])
+  expect([enterDiagnosis('疑似急性心肌梗死'), enterDiagnosis('')]).toEqual(['2', '2'])
 })
 
-const strip = { urPrtn: '++', urGls: '-', rbc: '3' }
-const trace = { pictPath: 'ecg/1.txt', electrocardiogramDec: '心房颤动，异常', electrocardiogramResult: '2' }
-const unread = { electrocardiogramDec: '', electrocardiogramResult: '3' }
+const stripValues = { urPrtn: '++', urGls: '-', rbc: '3' }
+const traceFindings = {
+  pictPath: 'ecg/1.txt',
+  electrocardiogramDec: '心房颤动，异常',
+  electrocardiogramResult: '2',
+}
+const blankFindings = { electrocardiogramDec: '', electrocardiogramResult: '3' }
 
-it.each<[what: string, exam: ExamForm, known: StoredRecord, found: StoredRecord, all: StoredRecord]>([
-  ['a value of the strip', urineForm, strip, { urPrtn: '-' }, { ...strip, urPrtn: '-' }],
-  ['a new trace', ecgForm, trace, { pictPath: 'data:' }, { pictPath: 'data:', ...unread }],
+it.each<
+  [change: string, exam: ExamForm, storedRecord: StoredRecord, changes: StoredRecord, expected: StoredRecord]
+>([
+  ['another strip value', urineForm, stripValues, { urPrtn: '-' }, { ...stripValues, urPrtn: '-' }],
+  ['another trace', ecgForm, traceFindings, { pictPath: 'data:' }, { pictPath: 'data:', ...blankFindings }],
   [
     'its first trace',
     ecgForm,
-    { ...trace, pictPath: '' },
+    { ...traceFindings, pictPath: '' },
     { pictPath: 'data:' },
-    { ...trace, pictPath: 'data:' },
+    { ...traceFindings, pictPath: 'data:' },
   ],
   [
-    'a diagnosis',
+    'another diagnosis',
     ecgForm,
-    trace,
+    traceFindings,
     { electrocardiogramDec: '窦性心动过缓', electrocardiogramResult: '' },
     { pictPath: 'ecg/1.txt', electrocardiogramResult: '' },
   ],
-  ['a name', ecgForm, trace, { residentName: '李秀英' }, { ...trace, residentName: '李秀英' }],
-])('mixes no two measurements when an examination gets %s', (_, exam, known, found, all) => {
-  expect(mergeFindings(exam, known, { ...exam.blank, ...found })).toMatchObject(all)
-})
+  [
+    'another name',
+    ecgForm,
+    traceFindings,
+    { residentName: '李秀英' },
+    { ...traceFindings, residentName: '李秀英' },
+  ],
+])(
+  'clears only findings of a replaced measurement when a stored exam gets %s',
+  (_, exam, storedRecord, changes, expected) => {
+    expect(mergeFindings(exam, storedRecord, { ...exam.blank, ...changes })).toMatchObject(expected)
+  },
+)
 
-it('takes what was read from the last trace away with it, and leaves what was written since', () => {
+it('clears the findings of a replaced trace, but keeps those that were entered since', () => {
   const form = useForm({ definition: createExamFormDefinition(ecgForm), record: {}, settings: () => ({}) })
-  loadExam(ecgForm, form, { ...trace, pictPath: '' })
+  loadExam(ecgForm, form, { ...traceFindings, pictPath: '' })
   setTrace(form, 'data:1')
-  expect(form.record).toMatchObject({ ...trace, pictPath: 'data:1' })
-  loadExam(ecgForm, form, { ...trace, barcodeNum: 'E7' })
+  expect(form.record).toMatchObject({ ...traceFindings, pictPath: 'data:1' })
+  loadExam(ecgForm, form, { ...traceFindings, barcodeNum: 'E7' })
   setTrace(form, 'data:1')
-  expect(form.record).toMatchObject({ barcodeNum: 'E7', pictPath: 'data:1', ...unread })
+  expect(form.record).toMatchObject({ barcodeNum: 'E7', pictPath: 'data:1', ...blankFindings })
   form.set(ecgForm.cards[0]!.fields[3]!, 'electrocardiogramDec', '窦性心律，正常', 'input')
   setTrace(form, 'data:2')
   expect(form.record).toMatchObject({ pictPath: 'data:2', electrocardiogramResult: '1' })

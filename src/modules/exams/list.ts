@@ -1,4 +1,4 @@
-/** The lists of urine tests and ECG records, newest last, as they were made. */
+/** The lists of urine tests and ECG records. The latest exam comes last. */
 
 import { includesName } from '@/common/text'
 import { $toast } from '@/common/toast'
@@ -19,7 +19,7 @@ import { ECG_RESULT_TEXTS } from './upload'
 export interface ExamRow extends ListRow {
   id: string
   barcodeNum: string
-  /** Whether a trace is normal. */
+  /** The result of an ECG, "正常" or "异常". */
   result: string | undefined
   examDate: string
   statusName: string
@@ -27,15 +27,15 @@ export interface ExamRow extends ListRow {
   record: StoredRecord
 }
 
-const NO_DAYS: readonly string[] = []
-const filters = { searchText: '', uploadStatus: NO_FILTER, daterange: NO_DAYS }
+const EMPTY_RANGE: readonly string[] = []
+const defaultFilters = { searchText: '', uploadStatus: NO_FILTER, daterange: EMPTY_RANGE }
 
-export type ExamList = ListConfig<ExamRow, typeof filters>
+export type ExamListConfig = ListConfig<ExamRow, typeof defaultFilters>
 
 export function createExamListConfig(
   kind: 'urineTest' | 'ecgRecord',
-  actions: ExamList['actions'],
-): ExamList {
+  actions: ExamListConfig['actions'],
+): ExamListConfig {
   const { examsIn, page, name } = recordKinds[kind]
 
   function toRow(entry: ExamEntry): ExamRow {
@@ -63,13 +63,13 @@ export function createExamListConfig(
   }
 
   return {
-    filters,
+    filters: defaultFilters,
     controls: [
       { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
       { control: 'days', field: 'daterange', label: '体检日期' },
     ],
     async load({ searchText, uploadStatus, daterange: [first = '', last = '9999'] }, { number, size }) {
-      const found = readExams(examsIn)
+      const matchingRows = readExams(examsIn)
         .map(toRow)
         .filter(
           ({ residentName, certNumId, id, statusName, examDate }) =>
@@ -79,12 +79,12 @@ export function createExamListConfig(
             examDate <= last,
         )
       return {
-        rows: found.slice((number - 1) * size, number * size),
-        total: found.length,
-        listed: found.length,
+        rows: matchingRows.slice((number - 1) * size, number * size),
+        total: matchingRows.length,
+        listed: matchingRows.length,
       }
     },
-    // A village is examined in a morning, and ticked for the upload at once.
+    // A whole village is examined in one morning, and selected for the upload at once.
     pageSize: 200,
     countText: (total) => `共 ${total} 份${name}`,
     columns: [

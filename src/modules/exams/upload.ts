@@ -4,8 +4,8 @@ import type { StoredRecord } from '@/records/stored'
 import { readResultByCode } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
-/** The server knows an examination by its number, so one that was taken is found again when it comes twice. */
-const byExam: Omit<UploadKind, 'send'> = {
+/** The server identifies exams by their number, so a repeated upload creates no duplicate. */
+const commonUploadParts: Omit<UploadKind, 'send'> = {
   server: 'pcWebUrl',
   list: 'pushDatas',
   keyOf: ({ barcodeNum }) => (isBlank(barcodeNum) ? undefined : `exam:${toText(barcodeNum)}`),
@@ -15,15 +15,15 @@ const byExam: Omit<UploadKind, 'send'> = {
 }
 
 export const urineUpload: UploadKind = {
-  ...byExam,
+  ...commonUploadParts,
   send: uploadHealthCheckAuxData('newUrineCheckList'),
 }
 
-const PICTURE = 'data:image/jpg;base64,'
+const DATA_URL_PREFIX = 'data:image/jpg;base64,'
 export const ECG_RESULT_TEXTS: Partial<Record<string, string>> = { 1: '正常', 2: '异常' }
 
 export const ecgUpload: UploadKind = {
-  ...byExam,
+  ...commonUploadParts,
   send: uploadHealthCheckAuxData('newElectrocardiogramList'),
   toItem({ electrocardiogramResult: code, ...record }): StoredRecord {
     const electrocardiogramResultName = ECG_RESULT_TEXTS[toText(code)]
@@ -31,7 +31,7 @@ export const ecgUpload: UploadKind = {
       ...record,
       ...(!isBlank(code) && { electrocardiogramResult: code }),
       ...(electrocardiogramResultName && { electrocardiogramResultName }),
-      pictPath: toText(record.pictPath).replace(PICTURE, ''),
+      pictPath: toText(record.pictPath).replace(DATA_URL_PREFIX, ''),
     }
   },
 }

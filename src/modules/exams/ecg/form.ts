@@ -3,60 +3,66 @@ import type { EcgReading } from '@/devices/types'
 import type { Form, FormRecord } from '@/forms/types'
 import type { ExamForm } from '../exam-form'
 
-const NORMAL = '1'
-const ABNORMAL = '2'
-/** Nobody has said anything yet. */
-const NONE = '3'
+const NORMAL_CODE = '1'
+const ABNORMAL_CODE = '2'
+const NO_DIAGNOSIS_CODE = '3'
 
-/** Said beside a verdict, these take nothing from it. */
-const ASIDE = /^(心电图(检查)?(示|提示)?|窦性心律(不?齐|整齐)?|心?电轴(不偏|正常)|心率|HR|bpm|次|分钟?)$/i
-/** Said of the whole trace. An axis that is normal says nothing of the rest. */
-const ALL_NORMAL =
+/** Phrases that don't affect the result. */
+const NEUTRAL_PHRASE_PATTERN =
+  /^(心电图(检查)?(示|提示)?|窦性心律(不?齐|整齐)?|心?电轴(不偏|正常)|心率|HR|bpm|次|分钟?)$/i
+/** Only phrases about the whole trace. A normal axis alone doesn't make it normal. */
+const NORMAL_TRACE_PATTERN =
   /^(心电图(检查)?|窦性心律)?在?((大致|基本)?正常(范围)?内?|(未见|未发现|没有|无)(明显|明确)?异常)(心电图|窦性心律)?$/
-const ABNORMALITY = /[不非欠]正常|(?<!(未见|未发现|没有|无)(明显|明确)?)异常/
+const ABNORMAL_PATTERN = /[不非欠]正常|(?<!(未见|未发现|没有|无)(明显|明确)?)异常/
 
-/** What a diagnosis comes to; the empty text when only the doctor can say. A suspicion decides nothing. */
+/**
+ * Returns the result code of a diagnosis, or an empty text if the doctor has to decide. A suspected abnormality decides
+ * nothing.
+ */
 export function classifyDiagnosis(diagnosis: string): string {
-  if (!diagnosis.trim()) return NONE
-  const said = diagnosis.split(/[^\p{L}?？]+/u).filter((part) => part && !ASIDE.test(part))
-  const certain = said.filter((part) => !/[疑?？]/.test(part))
-  if (certain.some((part) => ABNORMALITY.test(part))) return ABNORMAL
-  const last = said.at(-1) ?? ''
-  // After other findings "正常" may be said of the last one alone.
-  const isOfAll = ALL_NORMAL.test(last) && (said.length === 1 || /^大致|心电图/.test(last))
-  return isOfAll && certain.length === said.length ? NORMAL : ''
+  if (!diagnosis.trim()) return NO_DIAGNOSIS_CODE
+  const phrases = diagnosis
+    .split(/[^\p{L}?？]+/u)
+    .filter((part) => part && !NEUTRAL_PHRASE_PATTERN.test(part))
+  const certainPhrases = phrases.filter((phrase) => !/[疑?？]/.test(phrase))
+  if (certainPhrases.some((phrase) => ABNORMAL_PATTERN.test(phrase))) return ABNORMAL_CODE
+  const lastPhrase = phrases.at(-1) ?? ''
+  // After other findings, "正常" may refer only to the last one.
+  const isWholeTraceNormal =
+    NORMAL_TRACE_PATTERN.test(lastPhrase) && (phrases.length === 1 || /^大致|心电图/.test(lastPhrase))
+  return isWholeTraceNormal && certainPhrases.length === phrases.length ? NORMAL_CODE : ''
 }
 
 /**
- * What the doctor has chosen stays until the diagnosis says something else than before. One that decides nothing takes
- * back only what it has said itself.
+ * Updates the result when the diagnosis leads to another one. An inconclusive diagnosis clears only a result that was
+ * derived from the diagnosis before, not one that the doctor selected.
  */
-function follow(form: Form, diagnosis: unknown): void {
-  const { said } = form.state
-  const now = classifyDiagnosis(toText(diagnosis))
-  const isDecided = now === NORMAL || now === ABNORMAL
-  if (now !== said && (isDecided || form.record.electrocardiogramResult === said))
-    form.fill({ electrocardiogramResult: now })
-  form.state.said = now
+function updateResult(form: Form, diagnosis: unknown): void {
+  const { said: lastResult } = form.state
+  const newResult = classifyDiagnosis(toText(diagnosis))
+  const isConclusive = newResult === NORMAL_CODE || newResult === ABNORMAL_CODE
+  if (newResult !== lastResult && (isConclusive || form.record.electrocardiogramResult === lastResult))
+    form.fill({ electrocardiogramResult: newResult })
+  form.state.said = newResult
 }
 
-function noteWhatIsSaid(form: Form): void {
+function rememberDiagnosisResult(form: Form): void {
   form.state.said = classifyDiagnosis(toText(form.record.electrocardiogramDec))
 }
 
-const readFromTrace = {
+const blankTraceFindings = {
   autoDescr: '',
   ecg: '',
   ecgResDescr: '',
   electrocardiogramDec: '',
-  electrocardiogramResult: NONE,
+  electrocardiogramResult: NO_DIAGNOSIS_CODE,
 }
 
 export const ecgForm: ExamForm = {
   kind: 'ecgRecord',
-  blank: { ...readFromTrace, pictPath: '' },
-  foundWith: { pictPath: Object.keys(readFromTrace) },
-  opened: noteWhatIsSaid,
+  blank: { ...blankTraceFindings, pictPath: '' },
+  dependentKeys: { pictPath: Object.keys(blankTraceFindings) },
+  onLoaded: rememberDiagnosisResult,
   cards: [
     {
       title: '心电图',
@@ -79,36 +85,36 @@ export const ecgForm: ExamForm = {
           lines: 3,
           wide: true,
           placeholder: '诊断结果报告',
-          on: { input: follow },
+          on: { input: updateResult },
         },
       ],
     },
   ],
 }
 
-/** In place of a stored trace it takes away what was read from that one, but nothing that was written since. */
+/** Replaces the trace. Findings that were loaded together with the former trace are cleared, later ones stay. */
 export function setTrace(form: Form, pictPath: string): void {
-  const isReplaced = 'pictPath' in form.origins && !isBlank(form.record.pictPath)
-  const isKnown = (key: string) => isReplaced && key in form.origins
-  const outdated = Object.entries(readFromTrace).filter(([key]) => isKnown(key))
-  const hasVerdict = isKnown('electrocardiogramResult')
-  form.fill({ ...Object.fromEntries(outdated), pictPath })
-  noteWhatIsSaid(form)
-  if (hasVerdict) form.fill({ electrocardiogramResult: form.state.said })
+  const replacesStoredTrace = 'pictPath' in form.origins && !isBlank(form.record.pictPath)
+  const isOutdated = (key: string) => replacesStoredTrace && key in form.origins
+  const outdatedEntries = Object.entries(blankTraceFindings).filter(([key]) => isOutdated(key))
+  const isResultOutdated = isOutdated('electrocardiogramResult')
+  form.fill({ ...Object.fromEntries(outdatedEntries), pictPath })
+  rememberDiagnosisResult(form)
+  if (isResultOutdated) form.fill({ electrocardiogramResult: form.state.said })
 }
 
-/** The measures of a trace, a line each for what the device has found. */
+/** Returns a line for each value of the reading, such as "HR: 72 bpm". */
 export function describeEcgReading(reading: EcgReading): string {
-  const line = (name: string, values: readonly (number | undefined)[], unit: string) =>
+  const toLine = (name: string, values: readonly (number | undefined)[], unit: string) =>
     values.some(Boolean) ? [`${name}: ${values.map((value) => value || '').join('/')}${unit}`] : []
   const { HeartRate, PWidth, PR_Interval, QRS_Duration, QT_Interval, QTc_Interval } = reading
   return [
-    ...line('HR', [HeartRate], ' bpm'),
-    ...line('P', [PWidth], 'ms'),
-    ...line('PR', [PR_Interval], ' ms'),
-    ...line('QRS', [QRS_Duration], ' ms'),
-    ...line('QT/QTC', [QT_Interval, QTc_Interval], ' ms'),
-    ...line('P/QRS/T', [reading.P_Axis, reading.QRS_Axis, reading.T_Axis], ' °'),
+    ...toLine('HR', [HeartRate], ' bpm'),
+    ...toLine('P', [PWidth], 'ms'),
+    ...toLine('PR', [PR_Interval], ' ms'),
+    ...toLine('QRS', [QRS_Duration], ' ms'),
+    ...toLine('QT/QTC', [QT_Interval, QTc_Interval], ' ms'),
+    ...toLine('P/QRS/T', [reading.P_Axis, reading.QRS_Axis, reading.T_Axis], ' °'),
   ].join('\n')
 }
 

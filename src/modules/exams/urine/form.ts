@@ -20,6 +20,6 @@ const toField = ({ key, label, shows }: (typeof urineValues)[number]): Field => 
 export const urineForm: ExamForm = {
   kind: 'urineTest',
   blank: Object.fromEntries(urineValues.map(({ key }) => [key, ''])),
-  foundWith: {},
+  dependentKeys: {},
   cards: [{ title: '尿液数据', fields: urineValues.map(toField) }],
 }

@@ -1,4 +1,4 @@
-/** What a urine test finds: the eleven values of the strip, and three that are written by hand. */
+/** The values of a urine test: eleven from the test strip, and three that the doctor types. */
 import type { UrineReading } from '@/devices/types'
 
 const GRADES = '- ± + ++ +++'
@@ -6,13 +6,13 @@ const GRADES = '- ± + ++ +++'
 interface UrineValue {
   key: string
   label: string
-  /** As the analyser calls it. */
+  /** Name of the value in the analyser's readings. */
   device?: string
-  /** What a strip can show, for a tap. */
+  /** The values that a strip can show, separated by spaces. Each gets a button. */
   shows?: string
 }
 
-// biome-ignore format: a table reads best with a line for each value
+// biome-ignore format: one line per value is easier to read
 export const urineValues: readonly UrineValue[] = [
   { key: 'urnLeukocyte', label: '白细胞 LEU', device: 'LEU', shows: GRADES },
   { key: 'urNtrit', label: '亚硝酸盐 NIT', device: 'NIT', shows: '- +' },
@@ -30,6 +30,6 @@ export const urineValues: readonly UrineValue[] = [
   { key: 'summary', label: '其他' },
 ]
 
-/** A new strip takes the place of the last one: what it doesn't show is empty. */
+/** Values that the new strip doesn't have are cleared, because they belong to the last one. */
 export const urineReadingToRecord = (reading: UrineReading): Record<string, string> =>
   Object.fromEntries(urineValues.flatMap(({ key, device }) => (device ? [[key, reading[device] ?? '']] : [])))
