@@ -127,8 +127,8 @@ const LEVEL_NAME_KEYS = ['provinceName', 'cityName', 'districtName', 'townName',
  */
 async function updateRegionCodes({ record, fill }: Form, name: AddressName, village: Village): Promise<void> {
   const { codes, names, village: villageKey } = ADDRESS_FIELDS[name]
-  const hasLevels = name === 'permanent' && !!record.villageCode
-  if (!record[villageKey] && !hasLevels) return
+  const hasLevelCodes = name === 'permanent' && !!record.villageCode
+  if (!record[villageKey] && !hasLevelCodes) return
   const levelNames = LEVEL_NAME_KEYS.map((part) => toText(village[part]))
   const formerLevels = getRegionLevels(record)
   const hasSameNamesDownTo = (last: number) =>
@@ -141,7 +141,7 @@ async function updateRegionCodes({ record, fill }: Form, name: AddressName, vill
     const regionValues = { [villageKey]: village.villageCode, [codes]: path, [names]: levelNames }
     fill({
       ...regionValues,
-      ...(hasLevels && getRegionLevels({ ...Object.fromEntries(levelCodes), ...regionValues })),
+      ...(hasLevelCodes && getRegionLevels({ ...Object.fromEntries(levelCodes), ...regionValues })),
     })
   }
   fillCodes([])
@@ -158,9 +158,9 @@ export function chooseVillage(form: Form, name: AddressName, village: Village): 
     copyPermanentAddress(form, undefined, formerRecord)
 }
 
-const updateRegions: FieldHandler = ({ record, fill }) => fill(getAddressRegions(record))
+const updateAddressRegions: FieldHandler = ({ record, fill }) => fill(getAddressRegions(record))
 
-export const onPermanentAddressBlur = combineHandlers([updateRegions, copyPermanentAddress])
+export const onPermanentAddressBlur = combineHandlers([updateAddressRegions, copyPermanentAddress])
 
 /**
  * Clears the door number when the doctor types a new address. It stays if neither the former nor the permanent address
@@ -188,7 +188,7 @@ const removeFormerDoorNumber = withUndo(
   },
 )
 
-export const onCurrentAddressBlur = combineHandlers([removeFormerDoorNumber, updateRegions])
+export const onCurrentAddressBlur = combineHandlers([removeFormerDoorNumber, updateAddressRegions])
 
 /** Creates the handler that updates an address when its door number is typed. */
 export const createDoorInputHandler = (name: AddressName): FieldHandler => {

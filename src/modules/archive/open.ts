@@ -27,8 +27,8 @@ function getResponsibleDoctorName({ respDoc, respDocName, createPer, createName 
 export function archiveToForm(record: StoredRecord, diseases: readonly ListedDisease[]): FormRecord {
   const respDocName = getResponsibleDoctorName(record)
   const currentAdd = record.currentAdd || record.permanentAdd || ''
-  const filledRecord = { ...record, respDocName, currentAdd }
-  return { ...archiveToFields(filledRecord, diseases), ...getAddressRegions(filledRecord) }
+  const recordWithDefaults = { ...record, respDocName, currentAdd }
+  return { ...archiveToFields(recordWithDefaults, diseases), ...getAddressRegions(recordWithDefaults) }
 }
 
 /** The page that opens this one may pass a name, or an ID number in its place. */

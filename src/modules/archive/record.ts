@@ -5,6 +5,7 @@ import { type HistoryEntry, hasDisease } from '@/records/archive'
 import { createEmptyTexts } from '@/records/blank'
 import type { StoredRecord } from '@/records/stored'
 
+/** The values of a blank archive. */
 export const baseInfoData = {
   ...createEmptyTexts(
     'id',
@@ -67,8 +68,8 @@ export const getListedDiseases = (): ListedDisease[] =>
   getDictionaryEntries('pre_illness').map(({ dictKey, dictValue }) => ({ code: dictKey, name: dictValue }))
 
 /**
- * The form has two lines for each of these. `key` holds the answer whether there were any, and `code` marks their rows
- * in the medical history.
+ * Operations, injuries and transfusions have two lines each in the form. `key` holds the answer whether there were any,
+ * and `code` marks their rows in the medical history.
  */
 export const MEDICAL_EVENTS = [
   { key: 'preSurgery', options: 'presurgery', code: '0302', name: '手术' },
@@ -101,7 +102,7 @@ export const getEventKeys = (code: string, line: number) => ({
 })
 export const getRelativeKey = (code: string) => `relative.${code}`
 
-const EVENT_LINES = [0, 1] as const
+const EVENT_LINE_INDEXES = [0, 1] as const
 
 /**
  * Returns whether the disease's checkbox is ticked. Rows without an answer are read as in the rest of the application.
@@ -112,7 +113,7 @@ const isDiseaseTicked = (row: HistoryRow | undefined): boolean =>
     ? hasDisease([row], toText(row.historyName))
     : ['有', ''].includes(row.historyHave))
 
-/** Adds the values of the lists as form fields. */
+/** Adds a form field for each value in the archive's lists. */
 export function archiveToFields(record: StoredRecord, diseases: readonly ListedDisease[]): StoredRecord {
   const history = toRecords<HistoryRow>(record.basicInfoHistoryList)
   const familyDiseases = toRecords<FamilyDiseaseRow>(record.basicFamilyDiseaseList)
@@ -126,7 +127,7 @@ export function archiveToFields(record: StoredRecord, diseases: readonly ListedD
   }
   for (const { code } of MEDICAL_EVENTS) {
     const rows = history.filter(({ historyName }) => historyName === code)
-    for (const line of EVENT_LINES) {
+    for (const line of EVENT_LINE_INDEXES) {
       const keys = getEventKeys(code, line)
       fields[keys.name] = toText(rows[line]?.descr)
       fields[keys.date] = toText(rows[line]?.definiteDate)
@@ -178,7 +179,7 @@ export function formToArchive(
   })
   const eventRows = MEDICAL_EVENTS.flatMap(({ code }) => {
     const storedRows = history.filter(({ historyName }) => historyName === code)
-    const formRows = EVENT_LINES.map((line): HistoryRow => {
+    const formRows = EVENT_LINE_INDEXES.map((line): HistoryRow => {
       const keys = getEventKeys(code, line)
       const [descr, definiteDate] = [toText(fields[keys.name]), toText(fields[keys.date])]
       return {
@@ -190,7 +191,7 @@ export function formToArchive(
         value: ['有'],
       }
     })
-    return [...formRows, ...storedRows.slice(EVENT_LINES.length)]
+    return [...formRows, ...storedRows.slice(EVENT_LINE_INDEXES.length)]
   })
 
   return {

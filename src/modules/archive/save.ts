@@ -77,8 +77,7 @@ interface PostSaveStep {
 }
 
 /**
- * Runs after a save. `visitsToCancel` belong to diseases that were removed from the archive. If a step fails, the others
- * still run.
+ * Updates the resident's household and first visits. If a step fails, the others still run.
  */
 export async function updateRecordsAfterSave(
   record: StoredRecord,

@@ -106,7 +106,7 @@ function getCheckupValues({ measurements, drugs }: GeneratedKind, checkup: Pulle
   }
 }
 
-/** Measurements that belong together, so they must come from the same day. */
+/** The measurements of a group must come from the same day. */
 const MEASUREMENT_GROUPS = [
   ['systolicPress', 'diastolicPress'],
   ['fastingBloodGlucose', 'postprandialBloodGlucose'],
@@ -126,12 +126,12 @@ function getValuesForGaps(
   const checkupValues = getCheckupValues(kind, checkup)
   const canOverwrite = (key: string) =>
     isEmptyFor.required(omitZero(storedRecord[key])) || isSameValue(storedRecord[key], checkupValues[key])
-  const isGroupFree = (key: string) => {
+  const canOverwriteGroup = (key: string) => {
     const groupNames = MEASUREMENT_GROUPS.find((parts) => parts.includes(measurements[key] ?? '')) ?? []
     const groupKeys = Object.keys(measurements).filter((one) => groupNames.includes(measurements[one] ?? ''))
     return [key, ...groupKeys].every(canOverwrite)
   }
-  return Object.fromEntries(Object.entries(checkupValues).filter(([key]) => isGroupFree(key)))
+  return Object.fromEntries(Object.entries(checkupValues).filter(([key]) => canOverwriteGroup(key)))
 }
 
 /** Identifiers of a drug entry belong to a single visit. */
@@ -301,10 +301,10 @@ export async function generateFromCheckups(
     '保存新建的个档失败了',
   )
   for (const kind of generatedKinds) {
-    const affectedCheckups = checkups.filter((checkup) => suffersFrom(checkup, kind.disease))
-    if (!affectedCheckups.length) continue
+    const checkupsWithDisease = checkups.filter((checkup) => suffersFrom(checkup, kind.disease))
+    if (!checkupsWithDisease.length) continue
     await runStep(
-      () => generateVisits(kind, affectedCheckups, day),
+      () => generateVisits(kind, checkupsWithDisease, day),
       { step: kind.step, status: kind.done },
       '批量新增随访失败了',
     )

@@ -11,7 +11,7 @@ import { REFERRAL_KEYS } from '@/visits/form/codes'
 export interface GeneratedKind {
   type: 1 | 2
   disease: string
-  /** The values of a resident's first visit. */
+  /** The values with which a resident's first visit starts. */
   blank: StoredRecord
   completeness: readonly string[]
   /** Maps the keys of the visit to those of the check-up. */
