@@ -18,8 +18,8 @@ const updateEndDate = createEndDateHandler((form) => {
 })
 
 /**
- * Returns the services offered to the resident, and all that were selected before. So the doctor sees every service in
- * the contract, and can select one again after removing it by mistake.
+ * Also returns services that are or were selected for other classes. So the doctor sees every service in the contract,
+ * and can select a removed one again.
  */
 function getServiceOptions({ record, state }: Form): OptionItem[] {
   const names = getServiceNames()
@@ -35,9 +35,7 @@ const storeFormerServices: FieldHandler = ({ state }, _now, formerValues) => {
   state.servicesBefore = [state.servicesBefore, formerValues?.serverPackage].join()
 }
 
-/**
- * Selects all services that are offered to the resident in a new contract. The doctor removes those that aren't wanted.
- */
+/** Selects all services that a new contract can offer the resident. The doctor can deselect them. */
 export function chooseOfferedItems(form: Form): void {
   if (form.state.editing) return
   const selectedNumbers = splitFamilySigningServiceNumbers(form.record.serverPackage)

@@ -42,7 +42,7 @@ type ContractRow = RowWithForm<Pick<TableRow<'personSign'>, (typeof COLUMNS)[num
 const NO_DAYS: readonly string[] = []
 const defaultFilters = { searchText: '', divisionId: '', uploadStatus: NO_FILTER, signaTime: NO_DAYS }
 
-/** Contracts that the server has numbered can only be changed there. */
+/** Contracts that the server has numbered can only be changed on the server. */
 const isUploaded = ({ uploadStatus, form }: ContractRow) => uploadStatus === '已上传' && Boolean(form.no)
 
 const openContractPage = (type: 'edit' | 'create', { id, certNumId }: ContractRow) =>

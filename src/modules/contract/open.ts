@@ -75,7 +75,7 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
   // A deleted contract can still be copied.
   const condition = query.type === 'edit' ? notDeletedCondition() : 'true'
   const [row] = await findModel<ContractRow>('personSign', `id = ? AND ${condition}`, [query.id])
-  // The column has the current name if it was corrected since.
+  // The row's column has the current name if the resident's name was corrected.
   const record = replaceNames(parseRecord(row?.data), () => row?.residentName)
 
   if (query.type === 'edit') {
@@ -121,7 +121,7 @@ async function findOtherContracts(certNumId: unknown, id: unknown): Promise<Stor
   return toRecords(rows.map(({ data }) => parseRecord(data)))
 }
 
-/** Replaces the last contract's telephone number if the archive has a newer one. It can be in both keys. */
+/** Replaces the last contract's telephone number, which can be in both keys, if the archive has a newer one. */
 function getNewerPhones(
   lastContract: StoredRecord,
   { archive, lastTime }: Partial<ArchiveRow>,
@@ -138,7 +138,7 @@ function getNewerPhones(
   return Object.fromEntries(keys.map((key) => [key, archive.phoneNum]))
 }
 
-/** The notice says that the archive has no population classes. Then those of the earlier contract stay. */
+/** Returns a notice if the archive has no population classes. Then those of the earlier contract stay. */
 async function readArchive(certNumId: unknown): Promise<Partial<ArchiveRow> & { notice?: string }> {
   try {
     const archive = await findArchive(certNumId)

@@ -61,5 +61,5 @@ export async function saveContract({ id, read, shown, now }: RecordEdit): Promis
     shown: await addDerivedValues(shown, isNew),
     now: await addDerivedValues(now, isNew),
   }
-  return saveRecord({ table: 'personSign', edit, mergeWithRow: mergeWithRow, columns: toColumns })
+  return saveRecord({ table: 'personSign', edit, mergeWithRow, columns: toColumns })
 }

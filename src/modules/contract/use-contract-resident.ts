@@ -87,7 +87,7 @@ export function useContractResident(form: () => Form) {
   }
 
   return {
-    setCurrentResident: setCurrentResident,
+    setCurrentResident,
 
     /**
      * Returns the resident's classes and those for which the services are made. Stores them, so that `onServicesChanged`
@@ -103,10 +103,7 @@ export function useContractResident(form: () => Form) {
       return classes
     },
 
-    /**
-     * Removes a class when its service is deselected. Only classes that `addServiceClasses` has added before can be
-     * added again.
-     */
+    /** Updates the classes. One that `addServiceClasses` has added stays only while its service is selected. */
     onServicesChanged(): void {
       const { record, state, fill } = form()
       const residentClasses = currentResident.residentType

@@ -1,4 +1,4 @@
-/** The form definition of the first tab: address, income, housing and the like. */
+/** The form definition of a household's first tab: address, income, housing and the like. */
 import { createDictionaryOptions, getGridName, getGridOptions } from '@/dictionary/dict-data'
 import { createOptions } from '@/dictionary/options/option'
 import type { Form, FormDefinition } from '@/forms/types'
@@ -20,7 +20,6 @@ const createFixedOptions = (...items: `${string} ${string}`[]) => {
   return (_form: Form) => options
 }
 
-/** The form definition covers only the first tab. The others are components. */
 export const TABS: readonly [string, string, string] = ['基本信息', '家庭成员', '家庭签约']
 
 export const createHouseholdForm = (accountGridName: string): FormDefinition => ({

@@ -243,20 +243,17 @@ it('omits the history of the last contract, its former doctor and its deceased h
 it.each([
   ['2023-05-31', { familyPhone: '131', phoneNum: '132' }],
   ['2023-06-02', { familyPhone: '137', phoneNum: '139' }],
-])(
-  'uses the newer telephone numbers in a new contract, where the archive was changed on %s',
-  (day, numbers) => {
-    const lastContract = {
-      ...createContract('2023-06-01', '2024-06-01'),
-      familyPhone: '131',
-      phoneNum: '132',
-    }
-    const archives = { ...noArchives, archiveOf: () => ({ phoneNum: '139', lastTime: Date.parse(day) }) }
-    expect(
-      createNextContract({ ...createHousehold(lastContract), familyPhone: '137' }, archives),
-    ).toMatchObject(numbers)
-  },
-)
+])('prefills the newer telephone numbers of a contract if the archive was changed on %s', (day, numbers) => {
+  const lastContract = {
+    ...createContract('2023-06-01', '2024-06-01'),
+    familyPhone: '131',
+    phoneNum: '132',
+  }
+  const archives = { ...noArchives, archiveOf: () => ({ phoneNum: '139', lastTime: Date.parse(day) }) }
+  expect(
+    createNextContract({ ...createHousehold(lastContract), familyPhone: '137' }, archives),
+  ).toMatchObject(numbers)
+})
 
 it('keeps the telephone number from the last signing if the household still has an older one', () => {
   const lastContract = { ...createContract('2023-06-01', '2024-06-01'), familyPhone: '131' }
@@ -397,7 +394,7 @@ it.each([
   { head: WANG, relations: ['', '02', '41'] },
   { head: LI, relations: ['02', '22', '41'] },
   { head: { certNumId: '110119194803150158' }, relations: ['', '22', '41'] },
-])('marks only the head of the household as its head', ({ head, relations }) => {
+])('marks only the new head as the head of the household', ({ head, relations }) => {
   const { familyMemberList } = createHousehold()
   const members = setHouseholdHead(familyMemberList, head.certNumId)
   expect(members.map(({ relationship }) => relationship)).toEqual(relations)

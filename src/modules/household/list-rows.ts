@@ -43,13 +43,13 @@ export const defaultHouseholdFilters = {
 const REFUSED_CONDITION = `familyFile.uploadStatus IS '上传失败'`
 const UNSENT_CONDITION = buildUnsentCondition(businessTables.familyFile)
 
-/** The column says "已上传" even if some changes are still unsent, so the list's status is calculated. */
+/** The list calculates the status, because the column can contain "已上传" although some changes are unsent. */
 const STATUS_CONDITIONS: Record<string, string> = {
   已上传: `NOT ${UNSENT_CONDITION}`,
   未上传: `${UNSENT_CONDITION} AND NOT ${REFUSED_CONDITION}`,
   上传失败: REFUSED_CONDITION,
 }
-export const archiveStatuses = Object.keys(STATUS_CONDITIONS)
+export const uploadStatusNames = Object.keys(STATUS_CONDITIONS)
 
 const UPLOAD_STATUS_SQL = `CASE ${Object.entries(STATUS_CONDITIONS)
   .map(([status, condition]) => `WHEN ${condition} THEN '${status}'`)
@@ -86,12 +86,12 @@ type StoredRow = RowWithForm<
 export interface MemberLine {
   text: string
   status?: MemberStatus
-  /** The member had an archive, and it was deleted. */
+  /** False if the member never had an archive. */
   isArchiveDeleted: boolean
 }
 
 export interface HouseholdRow extends StoredRow {
-  /** For `SavedTimeCell`, which all lists share. */
+  /** Shown by `SavedTimeCell`. */
   lastTime: StoredRow['createDate']
   members: MemberLine[]
   visitStatus: HouseholdStatus

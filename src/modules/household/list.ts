@@ -14,10 +14,10 @@ import type { AskAboutConflicts } from '@/sync/conflicts/types'
 import { uploadRecords } from '@/upload/upload'
 import { endsInLaterYear } from './contracts/contract'
 import HouseholdCell from './HouseholdCell.vue'
-import { archiveStatuses, defaultHouseholdFilters, type HouseholdRow, readHouseholds } from './list-rows'
+import { defaultHouseholdFilters, type HouseholdRow, readHouseholds, uploadStatusNames } from './list-rows'
 import MembersCell from './MembersCell.vue'
 import { visitsUpload } from './upload-visits'
-import { householdStatuses } from './visit-status'
+import { visitStatusNames } from './visit-status'
 
 const { page, table, name } = recordKinds.household
 
@@ -59,9 +59,9 @@ export const createHouseholdListConfig = (
       control: 'choices',
       field: 'uploadStatus',
       label: '档案上传',
-      options: toOptions(archiveStatuses, '家庭档案-'),
+      options: toOptions(uploadStatusNames, '家庭档案-'),
     },
-    { control: 'choices', field: 'visitStatus', label: '随访上传', options: toOptions(householdStatuses) },
+    { control: 'choices', field: 'visitStatus', label: '随访上传', options: toOptions(visitStatusNames) },
     { control: 'choice', field: 'renewal', options: renewalOptions },
     {
       control: 'calendar',

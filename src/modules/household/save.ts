@@ -56,7 +56,7 @@ function markAsChanged(household: Household): Household {
 
 const createColumnBuilder = (edit: RecordEdit) => (record: StoredRecord, row?: TableRow<'familyFile'>) => {
   const household = markAsChanged(record as Household)
-  const summary = {
+  const listValues = {
     ...Object.fromEntries(SERVER_LIST_KEYS.map((column) => [column, household[column] ?? ''])),
     familyMembers: buildFamilySignMembersText(household.familyMemberList),
   } as Record<(typeof SERVER_LIST_KEYS)[number], unknown>
@@ -65,9 +65,9 @@ const createColumnBuilder = (edit: RecordEdit) => (record: StoredRecord, row?: T
     row !== undefined &&
     row.reason !== FORM_LOST_REASON &&
     !isRefusalOutdated &&
-    SERVER_LIST_KEYS.every((column) => row[column] === summary[column])
+    SERVER_LIST_KEYS.every((column) => row[column] === listValues[column])
   return {
-    ...summary,
+    ...listValues,
     itemId: toText(household.id),
     assesDoc: toText(household.assesDoc),
     signingTime: resolveFamilyContractLatestTermEndTimestamp(household.contractFormList),

@@ -46,10 +46,7 @@ function mergeFamilySignUploadRow(row: UploadRow, household: StoredRecord): Stor
   return Object.fromEntries([...recordEntries, ...rowEntries])
 }
 
-/**
- * Whether the server returned fewer members than the device has sent. A reply without any members says nothing about
- * them.
- */
+/** Whether the server returned fewer members than were sent. A reply without any members doesn't count. */
 function isServerMissingMembers(local: StoredRecord, server: StoredRecord): boolean {
   const serverMemberCount = countMembers(server)
   return serverMemberCount > 0 && serverMemberCount < countMembers(local)
@@ -78,8 +75,8 @@ function createMissingMembersConflict({ sent, result }: MatchedResult, index: nu
 }
 
 /**
- * Asks the doctor which members to keep for households of which the server returned fewer. Without an answer, all
- * members on the device stay.
+ * If the server returned fewer members than were sent, asks the doctor which list to keep. Without an answer, the device
+ * keeps its own.
  */
 async function resolveMissingMembers(
   results: readonly MatchedResult[],

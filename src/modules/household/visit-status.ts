@@ -85,14 +85,11 @@ export async function readMemberVisits(numbers: readonly string[]): Promise<Map<
   )
 }
 
-/** Finds households with a member whose visit meets the condition. It starts with the visits, because few are unsent. */
+/** Finds households with a member whose visit meets the condition. Starts with the visits, because few are unsent. */
 const buildHasVisitCondition = (condition: string) =>
   `familyFile.id IN (SELECT familyId FROM familyMember WHERE certNumId IN (${buildVisitsSql('certNumId', condition)}))`
 
-/**
- * Finds households with a visited member. It starts with the visited residents, because they are fewer than their
- * visits.
- */
+/** Finds households with a visited member. Starts with the residents, who are fewer than their visits. */
 const buildVisitedCondition = (table: string) =>
   `familyFile.id IN (
     WITH RECURSIVE ${buildOwnersSql(table, 'certNumId')} SELECT familyId FROM owner JOIN familyMember ON certNumId = name
@@ -107,8 +104,8 @@ const STATUS_CONDITIONS: Record<HouseholdStatus, string> = {
   '随访-无数据': `NOT ${VISITED_CONDITION}`,
 }
 
-/** In the order of the filter's options. */
-export const householdStatuses = Object.keys(STATUS_CONDITIONS)
+/** The filter offers them in this order. */
+export const visitStatusNames = Object.keys(STATUS_CONDITIONS)
 
 export const filterByVisitStatus = (selectedStatuses: readonly string[]): FilterCondition | false => {
   const selectedConditions = Object.entries(STATUS_CONDITIONS).filter(([status]) =>

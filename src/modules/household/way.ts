@@ -47,7 +47,7 @@ async function askWhichToRestore(files: FamilyFile[], { ask }: DetailQuery): Pro
   const [file] = files
   if (files.length === 1 && file) {
     const { timeText, infoText } = buildDeletedFamilyFileSummary(file)
-    const confirmed = await ask(() =>
+    const isConfirmed = await ask(() =>
       platform.feedback.ask({
         title: '发现已删除的家庭档案',
         content: [
@@ -60,7 +60,7 @@ async function askWhichToRestore(files: FamilyFile[], { ask }: DetailQuery): Pro
         confirm: '恢复并编辑',
       }),
     )
-    return confirmed ? file : undefined
+    return isConfirmed ? file : undefined
   }
   const offeredFiles = files.slice(0, RESTORE_CHOICE_LIMIT)
   const labels = offeredFiles.map((deletedFile) => {

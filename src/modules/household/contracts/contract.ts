@@ -166,7 +166,7 @@ export function createNextContract(
   const membersByLine = mapLinesToMembers(lines, getMembersAndHead(household))
   const newLines = lines.map((line) => {
     const copy = { ...omitOutdatedServices(line), id: 0, contractorId: 0 }
-    // Doesn't sign for people who have left the household.
+    // People who have left the household don't sign the new contract.
     return membersByLine.has(line) ? copy : { ...copy, signFlag: 'n' }
   })
   const signaTime = toMidnight([today(), parseDay(latestValidContract?.validTermYear)].sort().at(-1)!)

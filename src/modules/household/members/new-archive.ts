@@ -4,9 +4,7 @@ import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import { identifyResident, type Resident } from '@/widgets/residents'
 
-/**
- * Asks whether to create an archive for the name. Returns false if the doctor agrees, because the archive's page opens.
- */
+/** Asks whether to create an archive. Returns false if the doctor agrees, because the archive's page opens. */
 export type OfferArchive = (residentName: string, onCreated: (resident: Resident) => void) => Promise<boolean>
 
 /** Passes the resident to `onCreated` when the doctor returns from the new archive's page. */

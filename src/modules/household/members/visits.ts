@@ -48,7 +48,7 @@ export type GetVisitStatus = (
 
 export async function loadVisitStatus(members: readonly FamilyMember[]): Promise<GetVisitStatus> {
   const numbers = members.flatMap(({ certNumId }) => certNumId || [])
-  // Visits without a day have an empty text there, which SQLite sorts after all numbers.
+  // Excludes visits without a day. SQLite would sort their empty text after all times.
   const buildDatedCondition = (row: string) => `${row}.followupDate != ''`
   /** Returns the visits of this quarter and the latest visit of each kind, however old it is. */
   const readVisits = (table: 'followUp' | 'commonFollowUp', buildTypeSql: (row: string) => string) =>
