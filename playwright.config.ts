@@ -1,7 +1,7 @@
 import { defineConfig } from '@playwright/test'
 import { findOrInstallChromium } from './scripts/chromium'
 
-// Tests, sample server and browser have the same day, wherever they run.
+// Gives tests, sample server and browser the same date on every machine.
 const timezoneId = 'Asia/Shanghai'
 process.env.TZ = timezoneId
 
@@ -10,7 +10,7 @@ export default defineConfig({
   globalSetup: './tests/support/build.ts',
   outputDir: '.cache/browser-tests',
   reporter: [['dot'], ['json', { outputFile: '.cache/browser-tests.json' }]],
-  // For a busy machine; a test that passes takes a fraction of it.
+  // Long enough for a busy machine. Most tests take a fraction of it.
   timeout: 60_000,
   expect: { timeout: 15_000 },
   fullyParallel: true,

@@ -4,9 +4,9 @@ import vue from '@vitejs/plugin-vue'
 import { defineConfig, type Plugin } from 'vite'
 import { VitePWA } from 'vite-plugin-pwa'
 
-const sources = fileURLToPath(new URL('./src', import.meta.url))
+const sourceFolder = fileURLToPath(new URL('./src', import.meta.url))
 
-/** Removes the address of a foreign server, from which the browser would download the icon font. */
+/** Removes the URL of an external server, from which the browser would download the icon font. */
 const localIconFont: Plugin = {
   name: 'local-icon-font',
   enforce: 'pre',
@@ -16,14 +16,14 @@ const localIconFont: Plugin = {
   },
 }
 
-/** Tells a module by its place in the sources, wherever the project itself stands. */
-const standsIn =
-  (...places: string[]) =>
+/** Matches modules in these files or folders of `src`. */
+const matchesSource =
+  (...entries: string[]) =>
   (module: string) =>
-    places.includes(relative(sources, module).split(sep)[0]!)
+    entries.includes(relative(sourceFolder, module).split(sep)[0]!)
 
 export default defineConfig({
-  resolve: { alias: { '@': sources } },
+  resolve: { alias: { '@': sourceFolder } },
   plugins: [
     vue(),
     localIconFont,
@@ -36,7 +36,7 @@ export default defineConfig({
         display: 'standalone',
         background_color: '#f3f6f7',
         theme_color: '#ffffff',
-        // Pictures of icon.svg: some phones install nothing that has a drawn icon alone.
+        // PNG versions of icon.svg, because some phones don't install an application that has only an SVG icon.
         icons: [
           { src: 'icon-192.png', sizes: '192x192', type: 'image/png' },
           { src: 'icon-512.png', sizes: '512x512', type: 'image/png' },
@@ -45,17 +45,18 @@ export default defineConfig({
       },
       workbox: {
         importScripts: ['/patient-update.js'],
-        // A file of its own may get lost on a weak line, and a worker without it counts as installed but keeps nothing.
+        // As a separate file, the runtime could fail to download. The service worker would still count as installed, but
+        // cache nothing.
         inlineWorkboxRuntime: true,
         globPatterns: ['**/*.{js,mjs,css,html,wasm,svg,png,woff2}'],
-        // Other ways to run SQLite, which come along with its package, and what the browser stores with the worker.
+        // Excludes unused variants of SQLite, and a script that the browser stores with the service worker.
         globIgnores: ['**/sqlite3-{opfs-async-proxy,worker1}-*.js', 'patient-update.js'],
         maximumFileSizeToCacheInBytes: 8_000_000,
         navigateFallbackDenylist: [/^\/relay/],
       },
     }),
   ],
-  // `npx vite` shows a change at once; what the host does stays with the host.
+  // `npx vite` serves the pages, and forwards these paths to the host of `npm start`.
   server: { proxy: { '/relay': 'http://localhost:8080', '/settings.json': 'http://localhost:8080' } },
   worker: { format: 'es' },
   build: {
@@ -64,11 +65,12 @@ export default defineConfig({
     cssCodeSplit: false,
     rolldownOptions: {
       output: {
-        // Each file costs a weak line a round trip, and each start a moment. The first page doesn't wait for all others.
+        // Builds few files, because each one costs a round trip on a weak connection. The first page is separate, so
+        // that it doesn't wait for the others.
         codeSplitting: {
           groups: [
-            { name: 'start', test: standsIn('main.ts', 'app') },
-            { name: 'pages', test: standsIn('modules', 'diagnostics') },
+            { name: 'start', test: matchesSource('main.ts', 'app') },
+            { name: 'pages', test: matchesSource('modules', 'diagnostics') },
           ],
         },
       },

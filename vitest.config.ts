@@ -8,13 +8,13 @@ export default defineConfig({
   test: {
     include: ['{src,server,sample}/**/*.test.ts'],
     environment: 'node',
-    // Where the doctors are: in UTC every moment of a day is on that day.
+    // The doctors' time zone. In UTC, tests wouldn't notice if local days and UTC days were confused.
     env: { TZ: process.env.TZ ?? 'Asia/Shanghai' },
-    // For a busy machine.
+    // Long enough for a busy machine.
     testTimeout: 300_000,
     hookTimeout: 300_000,
     expect: { poll: { timeout: 30_000 } },
-    // Many tests provoke what is logged as a failure.
+    // Hides the output of passed tests, because many provoke errors that are logged.
     silent: 'passed-only',
   },
 })

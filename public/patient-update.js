@@ -1,5 +1,5 @@
-// Part of the service worker. The one in use gives way at once only while it has nothing to do, and otherwise after
-// half a minute. In the first seconds after a start it still hands out files, so a newer one takes its time.
+// Part of the service worker. Delays the installation of a new version by three seconds, because the active service
+// worker is still serving files after a start. A busy one would be replaced only after half a minute.
 addEventListener('install', (event) => {
   if (registration.active) event.waitUntil(new Promise((resolve) => setTimeout(resolve, 3000)))
 })

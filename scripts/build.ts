@@ -1,11 +1,11 @@
-/** Builds what a browser is served, when a source is newer than the last build. */
+/** Builds the application or the workbench if a source has changed since the last build. */
 import { readdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'vite'
 import { compressFiles } from './compress'
 
-const project = fileURLToPath(new URL('..', import.meta.url))
+const projectFolder = fileURLToPath(new URL('..', import.meta.url))
 
 const application = {
   root: '.',
@@ -16,11 +16,11 @@ const application = {
 
 const builds = {
   application,
-  /** For measurements: the application without what watches over it. */
+  /** The application without its guards, to measure what they cost. */
   unguarded: {
     ...application,
     output: '.cache/unguarded',
-    alias: [{ find: /^\.\/guards$/, replacement: join(project, 'bench/no-guards.ts') }],
+    alias: [{ find: /^\.\/guards$/, replacement: join(projectFolder, 'bench/no-guards.ts') }],
   },
   workbench: {
     root: 'bench',
@@ -30,49 +30,49 @@ const builds = {
   },
 }
 
-/** How long each step took is of no use to whoever starts the application. */
+/** Suppresses the bundler's warnings about slow plugins. */
 const rolldownOptions = { checks: { pluginTimings: false } }
 
-/** For tests, which run side by side and take what was built before them, although a source may have changed since. */
-export const getBuildFolder = (name: keyof typeof builds): string => join(project, builds[name].output)
+/** Returns the build folder without building. Tests run in parallel and use the build that was made before them. */
+export const getBuildFolder = (name: keyof typeof builds): string => join(projectFolder, builds[name].output)
 
-/** Answers the folder of the finished build. */
+/** Returns the build folder. */
 export async function buildIfNeeded(name: keyof typeof builds): Promise<string> {
   const { root, sources, alias } = builds[name]
   const folder = getBuildFolder(name)
-  const started = new Date()
-  if (newestChange(sources) <= changeTime(join(folder, 'index.html'))) return folder
+  const startTime = new Date()
+  if (getLatestChangeTime(sources) <= getChangeTime(join(folder, 'index.html'))) return folder
 
   console.log(`Building the ${name}…`)
-  // Built beside and moved into place whole: a build that fails leaves the last one as it was.
-  const fresh = join(project, `.cache/build-${name}-${process.pid}`)
+  // Builds into a new folder and then moves it, so that a failed build leaves the last one intact.
+  const newFolder = join(projectFolder, `.cache/build-${name}-${process.pid}`)
   try {
     await build({
-      root: join(project, root),
+      root: join(projectFolder, root),
       logLevel: 'warn',
       resolve: { alias },
-      build: { outDir: fresh, emptyOutDir: true, rolldownOptions },
+      build: { outDir: newFolder, emptyOutDir: true, rolldownOptions },
       worker: { rolldownOptions },
     })
-    await compressFiles(fresh)
-    utimesSync(join(fresh, 'index.html'), started, started)
+    await compressFiles(newFolder)
+    utimesSync(join(newFolder, 'index.html'), startTime, startTime)
     rmSync(folder, { recursive: true, force: true })
-    renameSync(fresh, folder)
+    renameSync(newFolder, folder)
   } finally {
-    rmSync(fresh, { recursive: true, force: true })
+    rmSync(newFolder, { recursive: true, force: true })
   }
   return folder
 }
 
-function newestChange(sources: string[]): number {
+function getLatestChangeTime(sources: string[]): number {
   const paths = sources.flatMap((source) => {
-    const path = join(project, source)
+    const path = join(projectFolder, source)
     if (!statSync(path).isDirectory()) return [path]
     return [path, ...readdirSync(path, { recursive: true }).map((name) => join(path, String(name)))]
   })
-  return Math.max(...paths.map(changeTime))
+  return Math.max(...paths.map(getChangeTime))
 }
 
-function changeTime(path: string): number {
+function getChangeTime(path: string): number {
   return statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0
 }

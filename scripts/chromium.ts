@@ -1,18 +1,22 @@
-/** Finds the browser that tests and measurements run in, and installs one where that is a single command. */
+/** Finds the browser for tests and measurements, or installs it with apt-get. */
 import { spawnSync } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
-const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome']
-const onMac = ['Chromium', 'Google Chrome'].map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`)
-const onWindows = ['ProgramFiles', 'ProgramFiles(x86)', 'LOCALAPPDATA'].flatMap((folder) =>
+const programNames = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome']
+const macPaths = ['Chromium', 'Google Chrome'].map(
+  (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
+)
+const windowsPaths = ['ProgramFiles', 'ProgramFiles(x86)', 'LOCALAPPDATA'].flatMap((folder) =>
   ['Google/Chrome/Application/chrome.exe', 'Microsoft/Edge/Application/msedge.exe'].map((name) =>
     join(process.env[folder] ?? '', name),
   ),
 )
 
 export function findChromium(): string | undefined {
-  return process.env.CHROMIUM || findProgram(names) || [...onMac, ...onWindows].find(isProgram)
+  return (
+    process.env.CHROMIUM || findProgram(programNames) || [...macPaths, ...windowsPaths].find(isExecutable)
+  )
 }
 
 export function findOrInstallChromium(): string {
@@ -27,14 +31,14 @@ export function findOrInstallChromium(): string {
 
 function installChromium(): string | undefined {
   console.log('Installing Chromium…')
-  const asRoot = process.getuid?.() === 0 ? [] : ['sudo']
+  const sudoPrefix = process.getuid?.() === 0 ? [] : ['sudo']
   for (const command of ['update', 'install --yes --no-install-recommends chromium fonts-noto-cjk']) {
-    const [program, ...args] = [...asRoot, 'apt-get', '-qq', ...command.split(' ')]
+    const [program, ...args] = [...sudoPrefix, 'apt-get', '-qq', ...command.split(' ')]
     const { status } = spawnSync(program!, args, {
       stdio: ['inherit', 'ignore', 'inherit'],
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     })
-    // Not everybody may install programs.
+    // The user may lack the permission to install programs.
     if (status !== 0) return undefined
   }
   return findChromium()
@@ -42,10 +46,10 @@ function installChromium(): string | undefined {
 
 function findProgram(candidates: string[]): string | undefined {
   const folders = (process.env.PATH ?? '').split(delimiter)
-  return folders.flatMap((folder) => candidates.map((name) => join(folder, name))).find(isProgram)
+  return folders.flatMap((folder) => candidates.map((name) => join(folder, name))).find(isExecutable)
 }
 
-function isProgram(path: string): boolean {
+function isExecutable(path: string): boolean {
   try {
     accessSync(path, constants.X_OK)
     return true

@@ -1,22 +1,24 @@
-/** Puts smaller copies of a build's files beside them: doing it well takes too long for the host's start. */
+/** Writes compressed copies beside a build's files. Compressing them well takes too long for the host's start. */
 import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { brotliCompress, gzip } from 'node:zlib'
 import { encodings } from '../server/files'
 
-const compress = { br: promisify(brotliCompress), gzip: promisify(gzip) }
-const COMPRESSIBLE = /\.(css|html|js|json|mjs|svg|wasm|webmanifest)$/
+const compressors = { br: promisify(brotliCompress), gzip: promisify(gzip) }
+const COMPRESSIBLE_FILES = /\.(css|html|js|json|mjs|svg|wasm|webmanifest)$/
 
 export async function compressFiles(folder: string): Promise<void> {
-  const names = (await readdir(folder, { recursive: true })).filter((name) => COMPRESSIBLE.test(name))
+  const fileNames = (await readdir(folder, { recursive: true })).filter((name) =>
+    COMPRESSIBLE_FILES.test(name),
+  )
   await Promise.all(
-    names.map(async (name) => {
+    fileNames.map(async (name) => {
       const path = join(folder, name)
       const body = await readFile(path)
       await Promise.all(
         encodings.map(async (encoding) =>
-          writeFile(path + encoding.ending, await compress[encoding.name](body)),
+          writeFile(path + encoding.ending, await compressors[encoding.name](body)),
         ),
       )
     }),

@@ -1,13 +1,10 @@
-/**
- * The built application, read into memory once: a build that runs meanwhile can't mix its files with those of
- * the version being served.
- */
+/** Serves the built application from memory, so that a new build can't mix its files with those being served. */
 import { createHash } from 'node:crypto'
 import { readdir, readFile } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { extname, join, relative, sep } from 'node:path'
 
-const types: Record<string, string> = {
+const contentTypes: Record<string, string> = {
   '.css': 'text/css; charset=utf-8',
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
@@ -20,7 +17,7 @@ const types: Record<string, string> = {
   '.woff2': 'font/woff2',
 }
 
-/** The build puts smaller copies beside its files. The first that a browser understands is sent. */
+/** Formats of the compressed copies that the build writes beside each file, the smallest first. */
 export const encodings = [
   { name: 'br', ending: '.br' },
   { name: 'gzip', ending: '.gz' },
@@ -39,16 +36,16 @@ export async function loadFiles(folder: string): Promise<StaticFiles> {
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
     if (!entry.isFile() || encodings.some(({ ending }) => entry.name.endsWith(ending))) continue
     const path = join(entry.parentPath, entry.name)
-    const address = `/${relative(folder, path).split(sep).join('/')}`
+    const urlPath = `/${relative(folder, path).split(sep).join('/')}`
     const body = await readFile(path)
-    files.set(address, {
+    files.set(urlPath, {
       body,
-      copies: await readCopies(path),
+      copies: await readCompressedCopies(path),
       headers: {
-        'content-type': types[extname(path)] ?? 'application/octet-stream',
+        'content-type': contentTypes[extname(path)] ?? 'application/octet-stream',
         etag: `"${createHash('sha1').update(body).digest('base64url')}"`,
-        // Names under assets/ change with their content; everything else has to be asked for anew.
-        'cache-control': address.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
+        // File names under assets/ contain a hash of their content. All other files must be revalidated.
+        'cache-control': urlPath.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
         vary: 'accept-encoding',
       },
     })
@@ -56,7 +53,7 @@ export async function loadFiles(folder: string): Promise<StaticFiles> {
   return files
 }
 
-async function readCopies(path: string): Promise<StaticFile['copies']> {
+async function readCompressedCopies(path: string): Promise<StaticFile['copies']> {
   const copies = encodings.map(async ({ name, ending }) => ({
     encoding: name,
     body: await readFile(path + ending).catch(() => undefined),
@@ -72,13 +69,13 @@ export function sendFile(files: StaticFiles, request: IncomingMessage, response:
   if (request.headers['if-none-match'] === file.headers.etag) {
     return void response.writeHead(304, file.headers).end()
   }
-  const accepted = String(request.headers['accept-encoding']).split(/[\s,;]+/)
-  const copy = file.copies.find(({ encoding }) => accepted.includes(encoding))
-  const { body } = copy ?? file
+  const acceptedEncodings = String(request.headers['accept-encoding']).split(/[\s,;]+/)
+  const compressedCopy = file.copies.find(({ encoding }) => acceptedEncodings.includes(encoding))
+  const { body } = compressedCopy ?? file
   response.writeHead(200, {
     ...file.headers,
     'content-length': body.length,
-    ...(copy && { 'content-encoding': copy.encoding }),
+    ...(compressedCopy && { 'content-encoding': compressedCopy.encoding }),
   })
   response.end(request.method === 'HEAD' ? undefined : body)
 }

@@ -17,20 +17,20 @@ import { compressFiles } from '../scripts/compress'
 import { type Host, startHost } from './host'
 
 let platform: Server
-let outsider: Server
+let forbiddenServer: Server
 let host: Host
-/** It waits for nobody. The other one does, however busy the machine is. */
-let impatient: Host
+/** Gives up after 300 ms. `host` waits long enough for a busy machine. */
+let impatientHost: Host
 let platformUrl: string
-let outsiderUrl: string
+let forbiddenUrl: string
 const folder = mkdtempSync(join(tmpdir(), 'host-'))
-let outsiderCalls = 0
+let forbiddenServerCalls = 0
 const platformCalls: string[] = []
-/** More than a connection holds for a device that doesn't read. */
-const PHOTOGRAPHS = 20_000_000
-let finishHalves = () => {}
-const halvesFinished = new Promise<void>((resolve) => {
-  finishHalves = resolve
+/** More than the connection buffers while a device doesn't read. */
+const PHOTOGRAPHS_BYTES = 20_000_000
+let sendSecondHalves = () => {}
+const secondHalvesRequested = new Promise<void>((resolve) => {
+  sendSecondHalves = resolve
 })
 
 async function listen(server: RawServer): Promise<string> {
@@ -39,11 +39,11 @@ async function listen(server: RawServer): Promise<string> {
 }
 
 beforeAll(async () => {
-  outsider = createServer((_request, response) => {
-    outsiderCalls++
+  forbiddenServer = createServer((_request, response) => {
+    forbiddenServerCalls++
     response.end('secret')
   })
-  outsiderUrl = await listen(outsider)
+  forbiddenUrl = await listen(forbiddenServer)
   platform = createServer(async (request, response) => {
     const path = request.url ?? ''
     platformCalls.push(path)
@@ -54,20 +54,20 @@ beforeAll(async () => {
     }
     if (path === '/no-protocol') return request.socket.write('HTTP/1.1 101 Switching\r\n\r\n')
     if (path === '/endless') {
-      const pour = () => response.write('x'.repeat(100))
-      const pouring = setInterval(pour, 1)
-      return response.on('close', () => clearInterval(pouring))
+      const writeChunk = () => response.write('x'.repeat(100))
+      const chunkTimer = setInterval(writeChunk, 1)
+      return response.on('close', () => clearInterval(chunkTimer))
     }
     if (path === '/unfinished') return request.socket.write(`HTTP/1.1 200 OK\r\n\r\n${'x'.repeat(900)}`)
     if (path === '/halves') {
       response.write('x'.repeat(450))
-      await halvesFinished
+      await secondHalvesRequested
       return response.end('x'.repeat(450))
     }
     if (path === '/large') return response.end(Buffer.alloc(2000))
-    if (path === '/photographs') return response.end(Buffer.alloc(PHOTOGRAPHS))
+    if (path === '/photographs') return response.end(Buffer.alloc(PHOTOGRAPHS_BYTES))
     if (path === '/moved') return response.writeHead(302, { location: '/echo' }).end()
-    if (path === '/away') return response.writeHead(302, { location: outsiderUrl }).end()
+    if (path === '/away') return response.writeHead(302, { location: forbiddenUrl }).end()
     if (path === '/renamed') {
       const location = `${platformUrl.replace('localhost', '127.0.0.1')}/echo`
       return response.writeHead(301, { location }).end()
@@ -88,26 +88,26 @@ beforeAll(async () => {
   const allowedOrigins = [platformUrl, platformUrl.replace('localhost', '127.0.0.1'), 'http://localhost:1']
   const settings = { folder, port: 0, allowedOrigins, sizeLimit: 1000, totalLimit: 1500 }
   host = await startHost(settings)
-  impatient = await startHost({ ...settings, timeout: 300 })
+  impatientHost = await startHost({ ...settings, timeout: 300 })
 })
 
 afterAll(async () => {
   platform.closeAllConnections()
   platform.close()
-  outsider.close()
+  forbiddenServer.close()
   await host.close()
-  await impatient.close()
+  await impatientHost.close()
   rmSync(folder, { recursive: true })
 })
 
-const fromApplication = { 'sec-fetch-site': 'same-origin', 'sec-fetch-dest': 'empty' }
+const applicationHeaders = { 'sec-fetch-site': 'same-origin', 'sec-fetch-dest': 'empty' }
 
 function relay(target: string, init: RequestInit = {}, { url } = host) {
-  const headers = { ...fromApplication, 'x-relay-to': encodeURI(target), ...init.headers }
+  const headers = { ...applicationHeaders, 'x-relay-to': encodeURI(target), ...init.headers }
   return fetch(`${url}/relay`, { ...init, headers })
 }
 
-it('passes a request on, and back what the server answers', async () => {
+it('forwards a request to the server, and its reply to the application', async () => {
   const reply = await relay(`${platformUrl}/echo?name=王&page=2`, {
     method: 'POST',
     headers: { 'content-type': 'application/json', 'user-agent': 'tablet', cookie: 'session=1' },
@@ -125,16 +125,16 @@ it('passes a request on, and back what the server answers', async () => {
   expect(await (await relay(`${platformUrl}/moved`)).json()).toMatchObject({ path: '/echo' })
 })
 
-it('still serves devices of the version that named the server in the address', async () => {
+it('accepts the server address as a query parameter, as versions before 2026122606 send it', async () => {
   const address = `${host.url}/relay?to=${encodeURIComponent(`${platformUrl}/echo?page=2`)}`
-  const reply = await fetch(address, { headers: fromApplication })
+  const reply = await fetch(address, { headers: applicationHeaders })
   expect(await reply.json()).toMatchObject({ path: '/echo?page=2' })
 })
 
 it.each([
-  ['an origin that is not allowed', () => relay(`${outsiderUrl}/`), 403, 'refused'],
+  ['an origin that is not allowed', () => relay(`${forbiddenUrl}/`), 403, 'refused'],
   [
-    'an allowed origin as another one’s user name',
+    'an allowed origin as the user name of another address',
     () => relay(`${platformUrl}@evil.example/`),
     403,
     'refused',
@@ -145,13 +145,13 @@ it.each([
   ['endless redirects', () => relay(`${platformUrl}/loop`), 502, 'moved'],
   ['another method', () => relay(`${platformUrl}/echo`, { method: 'DELETE' }), 403, 'refused'],
   [
-    'another site’s page',
+    'a page of another site',
     () => relay(`${platformUrl}/echo`, { headers: { 'sec-fetch-site': 'cross-site' } }),
     403,
     'refused',
   ],
   [
-    'another site’s page whose name leads to the host',
+    'a page of another site whose domain name leads to the host',
     () =>
       fetch(`${host.url}/relay?to=${platformUrl}/echo`, { method: 'POST', headers: { origin: host.url } }),
     403,
@@ -164,7 +164,7 @@ it.each([
     'refused',
   ],
   [
-    'a long request number',
+    'a long request ID',
     () => relay(`${platformUrl}/echo`, { headers: { 'x-request-id': 'x'.repeat(101) } }),
     403,
     'refused',
@@ -172,20 +172,20 @@ it.each([
   ['a large request', () => relay(platformUrl, { method: 'POST', body: 'x'.repeat(1001) }), 413, 'too-large'],
   ['a large reply', () => relay(`${platformUrl}/large`), 502, 'reply-too-large'],
   ['an endless reply', () => relay(`${platformUrl}/endless`), 502, 'reply-too-large'],
-  ['another protocol', () => relay(`${platformUrl}/other-protocol`), 502, 'no-reply'],
-  ['a change to no protocol', () => relay(`${platformUrl}/no-protocol`), 502, 'no-reply'],
+  ['a switch to another protocol', () => relay(`${platformUrl}/other-protocol`), 502, 'no-reply'],
+  ['a switch without a protocol name', () => relay(`${platformUrl}/no-protocol`), 502, 'no-reply'],
   ['a connection that breaks', () => relay(`${platformUrl}/broken`), 502, 'no-reply'],
-  ['a reply that never ends', () => relay(`${platformUrl}/unfinished`, {}, impatient), 504, 'timeout'],
-  ['a server that is silent', () => relay(`${platformUrl}/silent`, {}, impatient), 504, 'timeout'],
+  ['a reply that never ends', () => relay(`${platformUrl}/unfinished`, {}, impatientHost), 504, 'timeout'],
+  ['a server that is silent', () => relay(`${platformUrl}/silent`, {}, impatientHost), 504, 'timeout'],
   ['a server that is not there', () => relay('http://localhost:1/'), 502, 'unreachable'],
-])('says why it does not pass on %s', async (_case, send, status, reason) => {
+])('says why it doesn’t forward %s', async (_case, send, status, reason) => {
   const reply = await send()
   expect([reply.status, reply.headers.get('x-relay-error')]).toEqual([status, reason])
   expect(await reply.json()).toEqual({ message: expect.stringMatching(/./) })
-  expect(outsiderCalls).toBe(0)
+  expect(forbiddenServerCalls).toBe(0)
 })
 
-/** Of nobody whom the host trusts. */
+/** A self-signed certificate, which the host doesn't trust. */
 const certificate = {
   key: `-----BEGIN PRIVATE KEY-----
 MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgO84P+ovlwg2BQwY5
@@ -205,49 +205,46 @@ laPcFovuXrDXS1dO/wXBGkQ6VttHmam/64s=
 -----END CERTIFICATE-----`,
 }
 
-it('reports a server that no request gets to, never the rest of its address', async () => {
-  const secure = createSecureServer(certificate)
-  const silent = createRawServer()
-  const [untrusted, dropping] = (await Promise.all([listen(secure), listen(silent)])).map((url) =>
-    url.replace('http', 'https'),
+it('reports only the origin of a server that it can’t reach', async () => {
+  const untrustedServer = createSecureServer(certificate)
+  const silentServer = createRawServer()
+  const [untrustedUrl, silentUrl] = (await Promise.all([listen(untrustedServer), listen(silentServer)])).map(
+    (url) => url.replace('http', 'https'),
   )
   const report = vi.fn()
-  const allowedOrigins = [platformUrl, untrusted!, dropping!]
-  const reporting = await startHost({ folder, port: 0, allowedOrigins, report })
+  const allowedOrigins = [platformUrl, untrustedUrl!, silentUrl!]
+  const reportingHost = await startHost({ folder, port: 0, allowedOrigins, report })
   const order = (url: string, init?: RequestInit) =>
-    relay(`${url}/order?certNumId=439921`, { method: 'POST', body: '{}', ...init }, reporting)
+    relay(`${url}/order?certNumId=439921`, { method: 'POST', body: '{}', ...init }, reportingHost)
 
-  const refused = await order(untrusted!)
-  const words = '与平台的安全连接没有建立，请联系管理员'
-  expect([refused.headers.get('x-relay-error'), await refused.json()]).toEqual([
-    'not-taken',
-    { message: words },
-  ])
-  expect(report.mock.calls).toEqual([[`${untrusted} ${words} DEPTH_ZERO_SELF_SIGNED_CERT`]])
+  const reply = await order(untrustedUrl!)
+  const message = '与平台的安全连接没有建立，请联系管理员'
+  expect([reply.headers.get('x-relay-error'), await reply.json()]).toEqual(['not-taken', { message }])
+  expect(report.mock.calls).toEqual([[`${untrustedUrl} ${message} DEPTH_ZERO_SELF_SIGNED_CERT`]])
 
-  // The browser repeats a request, and a device goes out of reach.
+  // A repeated request and a device that disconnects aren't reported.
   const headers = { 'x-relay-id': 'repeated' }
   await order(platformUrl, { headers })
   await order(platformUrl, { headers })
   await expect(
-    relay(`${platformUrl}/silent`, { signal: AbortSignal.timeout(100) }, reporting),
+    relay(`${platformUrl}/silent`, { signal: AbortSignal.timeout(100) }, reportingHost),
   ).rejects.toThrow()
   vi.useFakeTimers({ toFake: ['setTimeout'] })
-  const connected = once(silent, 'connection')
-  const waiting = order(dropping!).catch(() => {})
-  await connected
+  const connection = once(silentServer, 'connection')
+  const pendingOrder = order(silentUrl!).catch(() => {})
+  await connection
   expect(report).toHaveBeenCalledTimes(1)
   vi.advanceTimersByTime(10_000)
   vi.useRealTimers()
-  expect(report).toHaveBeenLastCalledWith(`${dropping} 10 秒内没有建立连接`)
+  expect(report).toHaveBeenLastCalledWith(`${silentUrl} 10 秒内没有建立连接`)
 
-  await reporting.close()
-  await waiting
-  secure.close()
-  silent.close()
+  await reportingHost.close()
+  await pendingOrder
+  untrustedServer.close()
+  silentServer.close()
 })
 
-it('names the server to use when an upload is sent elsewhere, and asks it nothing', async () => {
+it('names the new address when an upload is redirected, and doesn’t contact it', async () => {
   const upload = await relay(`${platformUrl}/renamed`, { method: 'POST', body: 'x' })
   const { message } = await upload.json()
   expect(upload.headers.get('x-relay-error')).toBe('not-taken')
@@ -258,125 +255,135 @@ it('names the server to use when an upload is sent elsewhere, and asks it nothin
 it.each([
   ['', { 'x-relay-id': 'one' }, { 'x-relay-id': 'one' }],
   [
-    ', also when a web server in between numbers it anew',
+    ', although a reverse proxy changes its ID',
     { 'x-relay-id': 'two', 'x-request-id': 'a' },
     { 'x-relay-id': 'two', 'x-request-id': 'b' },
   ],
-  [' from a device with an earlier version', { 'x-request-id': 'three' }, { 'x-request-id': 'three' }],
-])('passes on once what a browser sends twice%s', async (_case, first, second) => {
+  [' on a version before 2026122902', { 'x-request-id': 'three' }, { 'x-request-id': 'three' }],
+])('forwards a request only once if the browser repeats it%s', async (_case, first, second) => {
   const order = (headers: Record<string, string>) =>
     relay(`${platformUrl}/order`, { method: 'POST', headers, body: '{}' })
-  const before = platformCalls.length
+  const callsBefore = platformCalls.length
   expect((await order(first)).status).toBe(201)
   expect((await order(second)).headers.get('x-relay-error')).toBe('no-reply')
-  expect(platformCalls.slice(before)).toEqual(['/order'])
+  expect(platformCalls.slice(callsBefore)).toEqual(['/order'])
 })
 
-it('lets the browser keep only what can never change under its name', async () => {
-  const caching = async (path: string) => (await fetch(host.url + path)).headers.get('cache-control')
-  expect(await caching('/assets/app-1a2b.js')).toContain('immutable')
-  expect(await caching('/')).toBe('no-cache')
+it('lets the browser cache only files whose names change with their content', async () => {
+  const readCacheControl = async (path: string) => (await fetch(host.url + path)).headers.get('cache-control')
+  expect(await readCacheControl('/assets/app-1a2b.js')).toContain('immutable')
+  expect(await readCacheControl('/')).toBe('no-cache')
   expect((await fetch(`${host.url}/..%2f..%2fetc/passwd`)).status).toBe(404)
 })
 
-it('has no web server in front keep an answer', async () => {
-  const answers = [fetch(host.url), fetch(`${host.url}/app/ver/`), relay(`${platformUrl}/echo`)]
-  for (const { headers } of await Promise.all(answers)) expect(headers.get('x-accel-expires')).toBe('0')
+it('tells a reverse proxy to cache nothing', async () => {
+  const replies = [fetch(host.url), fetch(`${host.url}/app/ver/`), relay(`${platformUrl}/echo`)]
+  for (const { headers } of await Promise.all(replies)) expect(headers.get('x-accel-expires')).toBe('0')
 })
 
-it('lets any number of requests flow through', async () => {
+it('streams more requests at once than fit into the memory limit', async () => {
   const upload = async () =>
     (await relay(`${platformUrl}/length`, { method: 'POST', body: 'x'.repeat(900) })).text()
   expect(await Promise.all(Array.from({ length: 20 }, upload))).toEqual(Array(20).fill('900'))
 })
 
-it('lets answers wait while it holds as many as it may', async () => {
-  const usual = await startHost({ folder, port: 0, allowedOrigins: [platformUrl], totalLimit: 1500 })
-  const halves = Array.from({ length: 20 }, async () =>
-    (await relay(`${platformUrl}/halves`, {}, usual)).text(),
-  )
-  const another = async () => {
-    await relay(`${platformUrl}/echo`, { method: 'POST', body: 'x'.repeat(700) }, usual)
-    return 'answered'
-  }
-  await expect.poll(() => Promise.race([another(), setTimeout(100, 'waits')])).toBe('waits')
-  finishHalves()
-  expect(await Promise.all(halves)).toEqual(Array(20).fill('x'.repeat(900)))
-  await usual.close()
-})
-
-it('lets no device that went out of reach keep the others from their answers', async () => {
-  const usual = await startHost({
+it('delays replies while the memory limit is reached', async () => {
+  const smallBudgetHost = await startHost({
     folder,
     port: 0,
     allowedOrigins: [platformUrl],
-    totalLimit: PHOTOGRAPHS * 1.5,
-    // The others get theirs after half of it. The rest is for a busy machine.
-    timeout: 16_000,
+    totalLimit: 1500,
   })
-  const asked = platformCalls.length
-  const silent = connect(usual.port, 'localhost').pause()
-  const headers = Object.entries(fromApplication).map(([name, value]) => `${name}: ${value}\r\n`)
-  silent.write(`GET /relay?to=${platformUrl}/photographs HTTP/1.1\r\nhost: x\r\n${headers.join('')}\r\n`)
-  await expect.poll(() => platformCalls.length).toBeGreaterThan(asked)
-  await setTimeout(500)
-  const answer = await relay(`${platformUrl}/photographs`, {}, usual)
-  expect((await answer.arrayBuffer()).byteLength).toBe(PHOTOGRAPHS)
-  silent.destroy()
-  await usual.close()
+  const halfSentReplies = Array.from({ length: 20 }, async () =>
+    (await relay(`${platformUrl}/halves`, {}, smallBudgetHost)).text(),
+  )
+  const sendLaterRequest = async () => {
+    await relay(`${platformUrl}/echo`, { method: 'POST', body: 'x'.repeat(700) }, smallBudgetHost)
+    return 'answered'
+  }
+  await expect.poll(() => Promise.race([sendLaterRequest(), setTimeout(100, 'waits')])).toBe('waits')
+  sendSecondHalves()
+  expect(await Promise.all(halfSentReplies)).toEqual(Array(20).fill('x'.repeat(900)))
+  await smallBudgetHost.close()
 })
 
-/** What `fetch` doesn't send. */
+it('drops a stalled device, so that other devices get their replies', async () => {
+  const hostWithBudget = await startHost({
+    folder,
+    port: 0,
+    allowedOrigins: [platformUrl],
+    totalLimit: PHOTOGRAPHS_BYTES * 1.5,
+    // The stalled device blocks memory for half of this time. The rest is for a busy machine.
+    timeout: 16_000,
+  })
+  const callsBefore = platformCalls.length
+  const stalledDevice = connect(hostWithBudget.port, 'localhost').pause()
+  const headers = Object.entries(applicationHeaders).map(([name, value]) => `${name}: ${value}\r\n`)
+  stalledDevice.write(
+    `GET /relay?to=${platformUrl}/photographs HTTP/1.1\r\nhost: x\r\n${headers.join('')}\r\n`,
+  )
+  await expect.poll(() => platformCalls.length).toBeGreaterThan(callsBefore)
+  await setTimeout(500)
+  const reply = await relay(`${platformUrl}/photographs`, {}, hostWithBudget)
+  expect((await reply.arrayBuffer()).byteLength).toBe(PHOTOGRAPHS_BYTES)
+  stalledDevice.destroy()
+  await hostWithBudget.close()
+})
+
+/** Sends requests that `fetch` refuses to send. */
 async function sendRaw(lines: string[], body = '', { port } = host): Promise<string> {
   const socket = connect(port, 'localhost')
   socket.write(`${lines.join('\r\n')}\r\nhost: x\r\nconnection: close\r\n\r\n${body}`)
   return text(socket)
 }
 
-it('gives up a device that went out of reach in the middle of a request', async () => {
+it('disconnects a device that stops sending in the middle of a request', async () => {
   const headers = ['sec-fetch-site: same-origin', 'sec-fetch-dest: empty', 'content-length: 900']
-  const half = [`POST /relay?to=${platformUrl}/echo HTTP/1.1`, ...headers]
-  expect(await sendRaw(half, 'x'.repeat(500), impatient)).toBe('')
+  const requestHead = [`POST /relay?to=${platformUrl}/echo HTTP/1.1`, ...headers]
+  expect(await sendRaw(requestHead, 'x'.repeat(500), impatientHost)).toBe('')
 })
 
-it.each(['//', '/\\', 'http://[', '*', '/relay?to=%', '/%'])('outlives a request for %s', async (path) => {
-  expect(await sendRaw([`GET ${path} HTTP/1.1`])).toMatch(/^HTTP\/1.1 4/)
-  expect((await fetch(host.url)).status).toBe(200)
-})
+it.each(['//', '/\\', 'http://[', '*', '/relay?to=%', '/%'])(
+  'keeps running after a request for %s',
+  async (path) => {
+    expect(await sendRaw([`GET ${path} HTTP/1.1`])).toMatch(/^HTTP\/1.1 4/)
+    expect((await fetch(host.url)).status).toBe(200)
+  },
+)
 
-it('passes no body on with a GET, which the server would take for another request', async () => {
-  const hidden = 'GET /hidden HTTP/1.1\r\nhost: x\r\n\r\n'
-  const answer = await sendRaw(
+it('forwards no body with a GET, because the server would read it as another request', async () => {
+  const hiddenRequest = 'GET /hidden HTTP/1.1\r\nhost: x\r\n\r\n'
+  const reply = await sendRaw(
     [
       `GET /relay?to=${platformUrl}/echo HTTP/1.1`,
       'sec-fetch-site: same-origin',
       'sec-fetch-dest: empty',
-      `content-length: ${hidden.length}`,
+      `content-length: ${hiddenRequest.length}`,
     ],
-    hidden,
+    hiddenRequest,
   )
-  expect(answer).toContain('"path":"/echo"')
+  expect(reply).toContain('"path":"/echo"')
   expect(platformCalls).not.toContain('/hidden')
 })
 
-it('lets the page load only what belongs to it, and what servers send nothing at all', async () => {
-  const page = (await fetch(host.url)).headers
-  expect(page.get('content-security-policy')).toContain(
+it('lets the page load only its own files, and a server reply load nothing', async () => {
+  const pageHeaders = (await fetch(host.url)).headers
+  expect(pageHeaders.get('content-security-policy')).toContain(
     "default-src 'self'; script-src 'self' 'wasm-unsafe-eval';",
   )
-  expect(page.get('content-security-policy')).toContain("frame-ancestors 'none'")
-  expect(page.get('x-content-type-options')).toBe('nosniff')
-  expect(page.get('referrer-policy')).toBe('no-referrer')
-  const passedOn = (await relay(`${platformUrl}/echo`)).headers
-  expect(passedOn.get('content-security-policy')).toBe("default-src 'none'; sandbox")
-  expect(passedOn.get('x-content-type-options')).toBe('nosniff')
+  expect(pageHeaders.get('content-security-policy')).toContain("frame-ancestors 'none'")
+  expect(pageHeaders.get('x-content-type-options')).toBe('nosniff')
+  expect(pageHeaders.get('referrer-policy')).toBe('no-referrer')
+  const relayedHeaders = (await relay(`${platformUrl}/echo`)).headers
+  expect(relayedHeaders.get('content-security-policy')).toBe("default-src 'none'; sandbox")
+  expect(relayedHeaders.get('x-content-type-options')).toBe('nosniff')
 })
 
 it.each([
   ['gzip, deflate, br, zstd', 'br'],
   ['gzip;q=1.0, deflate', 'gzip'],
   ['identity', undefined],
-])('sends files as small as a browser that accepts %s can read', async (accepted, expected) => {
+])('serves a compressed file if the browser accepts %s', async (accepted, expected) => {
   const encoding = await new Promise((resolve) => {
     get(host.url, { headers: { 'accept-encoding': accepted } }, (reply) => {
       reply.resume()
@@ -391,14 +398,17 @@ it.each([
   ['gzip, deflate', 'gzip', '病'.repeat(2_000)],
   ['identity', null, '病'.repeat(2_000)],
   ['gzip, deflate', null, '病'],
-])('packs what the platform answers to a device that takes %s as %s', async (accepted, packed, body) => {
-  const usual = await startHost({ folder, port: 0, allowedOrigins: [platformUrl] })
-  const answer = await relay(
-    `${platformUrl}/echo`,
-    { method: 'POST', headers: { 'accept-encoding': accepted }, body },
-    usual,
-  )
-  expect(answer.headers.get('content-encoding')).toBe(packed)
-  expect(await answer.json()).toMatchObject({ body })
-  await usual.close()
-})
+])(
+  'sends a reply to a device that accepts %s with content encoding %s',
+  async (accepted, expectedEncoding, body) => {
+    const defaultHost = await startHost({ folder, port: 0, allowedOrigins: [platformUrl] })
+    const reply = await relay(
+      `${platformUrl}/echo`,
+      { method: 'POST', headers: { 'accept-encoding': accepted }, body },
+      defaultHost,
+    )
+    expect(reply.headers.get('content-encoding')).toBe(expectedEncoding)
+    expect(await reply.json()).toMatchObject({ body })
+    await defaultHost.close()
+  },
+)

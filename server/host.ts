@@ -1,4 +1,4 @@
-/** Serves the built application and passes its requests on to the servers. */
+/** Serves the built application and forwards its requests to the servers. */
 import { once } from 'node:events'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -7,13 +7,13 @@ import { loadFiles, sendFile } from './files'
 import { createRelay, type RelaySettings } from './relay'
 
 export interface HostSettings extends RelaySettings {
-  /** The built application. */
+  /** Contains the built application. */
   folder: string
-  /** 0 takes any free one. */
+  /** With 0, the system selects a free port. */
   port: number
-  /** Addresses that the application offers: what stands ready in its fields and behind its cards. */
+  /** Addresses for the application: the default in the login page's address field, and the page behind the ECG card. */
   addresses?: { platform?: string; ecg?: string }
-  /** Of the application in the folder: devices with a lower one are offered it. */
+  /** Version of the built application. Devices with a lower one offer the update. */
   version?: number
 }
 
@@ -25,12 +25,12 @@ export interface Host {
 
 const contentSecurityPolicy = [
   "default-src 'self'",
-  // The database engine is WebAssembly.
+  // Allows WebAssembly, which the database engine needs.
   "script-src 'self' 'wasm-unsafe-eval'",
   "img-src 'self' data: blob:",
-  // The icon font of the controls stands in their style sheet.
+  // The controls' icon font is embedded in their style sheet.
   "font-src 'self' data:",
-  // One page shows outside web pages.
+  // The ECG page shows an external website in a frame.
   'frame-src http: https:',
   "object-src 'none'",
   "base-uri 'none'",
@@ -38,7 +38,7 @@ const contentSecurityPolicy = [
   "frame-ancestors 'none'",
 ].join('; ')
 
-function sendData(response: ServerResponse, data: unknown): void {
+function sendJson(response: ServerResponse, data: unknown): void {
   response.setHeader('cache-control', 'no-store')
   response.setHeader('content-type', 'application/json')
   response.end(JSON.stringify(data))
@@ -57,14 +57,14 @@ export async function startHost({
     response.setHeader('content-security-policy', contentSecurityPolicy)
     response.setHeader('x-content-type-options', 'nosniff')
     response.setHeader('referrer-policy', 'no-referrer')
-    // Some web servers in front are set up to keep answers whatever `cache-control` says, and heed only this.
+    // Some reverse proxies cache replies in spite of `cache-control`, and obey only this header.
     response.setHeader('x-accel-expires', '0')
     if (/^\/relay($|\?)/.test(request.url ?? '')) void relay(request, response)
-    else if (request.url === '/settings.json') sendData(response, { ...addresses, time: Date.now() })
-    else if (request.url?.startsWith('/app/ver/')) sendData(response, { version })
+    else if (request.url === '/settings.json') sendJson(response, { ...addresses, time: Date.now() })
+    else if (request.url?.startsWith('/app/ver/')) sendJson(response, { version })
     else sendFile(files, request, response)
   })
-  // A device that went out of reach must not keep its reply in memory for ever.
+  // Frees the memory of replies to devices that have disconnected without closing the connection.
   server.timeout = 180_000
   server.listen(port)
   await once(server, 'listening')

@@ -1,6 +1,6 @@
 /**
- * `npm start`: builds the application when its sources have changed and serves it. The sample server runs
- * beside it as long as requests to it are allowed, which they are unless ALLOWED_ORIGINS says otherwise.
+ * `npm start`: builds the application if its sources have changed, and serves it. Also starts the sample server, unless
+ * ALLOWED_ORIGINS excludes it.
  */
 import dayjs from 'dayjs'
 import { buildIfNeeded } from '../scripts/build'
@@ -19,30 +19,34 @@ const addresses = {
 }
 const report = (text: string) => console.log(dayjs().format('YYYY-MM-DD HH:mm:ss'), text)
 const settings = { folder, port, allowedOrigins, addresses, report }
-const host = await startHost(settings).catch(explainPort('PORT', port))
+const host = await startHost(settings).catch(exitWithPortHint('PORT', port))
 console.log(`The application:  ${host.url}`)
 if (allowedOrigins.includes(sampleOrigin)) {
-  const { startSampleServer: startSample } = await import('../sample/main')
-  const sample = await startSample({ port: samplePort }).catch(explainPort('SAMPLE_PORT', samplePort))
+  const { startSampleServer } = await import('../sample/main')
+  const sample = await startSampleServer({ port: samplePort }).catch(
+    exitWithPortHint('SAMPLE_PORT', samplePort),
+  )
   console.log(`Sample server:    ${sample.url}  account ${sample.account}, password ${sample.password}`)
 } else {
   console.log(`Servers:          ${allowedOrigins.join(', ')}`)
 }
 
-// npm passes a signal on to its shell only. Without this, stopping `npm start` would leave the ports taken.
+// npm forwards a signal only to its shell, so the host ends itself when that shell has ended.
 if (process.env.npm_lifecycle_event) {
-  const shell = process.ppid
-  setInterval(() => process.ppid !== shell && process.exit(), 500)
+  const shellPid = process.ppid
+  setInterval(() => process.ppid !== shellPid && process.exit(), 500)
 }
 
-function explainPort(setting: string, port: number) {
+function exitWithPortHint(setting: string, port: number) {
   return (error: NodeJS.ErrnoException): never => {
-    // Some ports the system keeps for itself: Windows here and there, others those below 1024.
+    // Windows reserves some ports, and other systems those below 1024.
     const reason = { EADDRINUSE: 'is in use', EACCES: 'is kept by the system' }[error.code ?? '']
     if (!reason) throw error
-    const another = `${setting}=${port + 1000}`
+    const suggestedSetting = `${setting}=${port + 1000}`
     const command =
-      process.platform === 'win32' ? `cmd /c "set ${another}&& npm start"` : `${another} npm start`
+      process.platform === 'win32'
+        ? `cmd /c "set ${suggestedSetting}&& npm start"`
+        : `${suggestedSetting} npm start`
     console.error(`Port ${port} ${reason}. Choose another: ${command}`)
     process.exit(1)
   }

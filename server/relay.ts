@@ -1,6 +1,6 @@
 /**
- * Passes the application's requests on to the servers: a secure page may not call a server that speaks
- * plain http, or that doesn't expect calls from other origins.
+ * Forwards the application's requests to the servers. A page loaded over https may not call a server that speaks plain
+ * http, or one that doesn't allow other origins.
  */
 import http, { type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import https from 'node:https'
@@ -11,23 +11,26 @@ import { gzip } from 'node:zlib'
 import { createMemoryBudget } from './room'
 
 export interface RelaySettings {
-  /** Requests go to these origins only. */
+  /** Requests are forwarded only to these origins. */
   allowedOrigins: readonly string[]
-  /** Milliseconds. A little over the longest that the application itself waits, so that it gives up first. */
+  /** Milliseconds. Slightly longer than the application's own timeout, so that the application gives up first. */
   timeout?: number
-  /** Bytes of a request's or a reply's body. */
+  /** Maximum size of a request or reply body, in bytes. */
   sizeLimit?: number
-  /** Bytes of all replies that are held at a time, the oldest aside. Requests flow through. */
+  /**
+   * Maximum size of all replies in memory, in bytes. The oldest reply may exceed it. Requests are streamed and don't
+   * count.
+   */
   totalLimit?: number
   /**
-   * Hears of each request that couldn't be passed on: the server's origin, and why. Never more of the address, where ID
-   * numbers stand.
+   * Reports a request that couldn't be forwarded, with the server's origin and the cause. The rest of the address may
+   * contain ID numbers.
    */
   report?: (text: string) => void
 }
 
-/** The application tells by the reason whether the server can have seen the request. */
-const statuses = {
+/** The application receives the reason, which tells it whether the server may have processed the request. */
+const statusByReason = {
   refused: 403,
   'too-large': 413,
   unreachable: 502,
@@ -40,8 +43,8 @@ const statuses = {
 
 class RelayError extends Error {
   constructor(
-    readonly reason: keyof typeof statuses,
-    /** For the doctor. */
+    readonly reason: keyof typeof statusByReason,
+    /** Shown to the doctor. */
     message: string,
     cause?: unknown,
   ) {
@@ -50,38 +53,40 @@ class RelayError extends Error {
 }
 
 const MB = 1024 * 1024
-const passedToServer = [
+const FORWARDED_REQUEST_HEADERS = [
   'accept',
   'accept-encoding',
   'content-type',
-  // Some firewalls let nobody pass without one.
+  // Some firewalls block requests without a user agent.
   'user-agent',
-  // Of the platform that sells food and medicine, in its own spelling.
+  // Headers of the dietary platform, in its own spelling.
   'authori-zation',
   'platform-type',
   'form-type',
 ]
-const passedToApplication = ['content-type', 'content-encoding']
+const FORWARDED_REPLY_HEADERS = ['content-type', 'content-encoding']
 
-/** Where to. Not in the address, which web servers write into their logs: ID numbers stand in it. */
-const TARGET = 'x-relay-to'
-
-/** Browsers send a request by themselves a second time, at once, when a connection breaks that they had used before. */
-const REQUEST_ID = 'x-relay-id'
 /**
- * Devices that haven't changed over to this version yet send it under this name alone, where many web servers in front of
- * the host put another number each time.
+ * The server's address. It is sent as a header because web servers log request addresses, and this one may contain ID
+ * numbers.
  */
-const FORMER_REQUEST_ID = 'x-request-id'
-const LONGEST_ID = 100
-const REMEMBERED_MS = 10 * 60_000
-const REPEATED = new RelayError('no-reply', '与平台的连接中断')
-const FROM_ELSEWHERE = new RelayError('refused', '只转发本应用的请求')
-/** They say nothing of a server. */
-const UNREPORTED: readonly RelayError[] = [REPEATED, FROM_ELSEWHERE]
+const TARGET_HEADER = 'x-relay-to'
 
-/** A firewall may drop packets without a word, and the application gives up before the connection does. */
-const LONGEST_CONNECTING_MS = 10_000
+/** Identifies a request that the browser repeats by itself when a reused connection breaks. */
+const REQUEST_ID_HEADER = 'x-relay-id'
+/**
+ * Versions before 2026122902 send only this header. Many reverse proxies overwrite it with another ID for each attempt.
+ */
+const FORMER_REQUEST_ID_HEADER = 'x-request-id'
+const MAX_REQUEST_ID_LENGTH = 100
+const REQUEST_ID_LIFETIME_MS = 10 * 60_000
+const REPEATED_REQUEST_ERROR = new RelayError('no-reply', '与平台的连接中断')
+const FOREIGN_REQUEST_ERROR = new RelayError('refused', '只转发本应用的请求')
+/** The host doesn't report these errors, because no server caused them. */
+const UNREPORTED_ERRORS: readonly RelayError[] = [REPEATED_REQUEST_ERROR, FOREIGN_REQUEST_ERROR]
+
+/** After this time the host reports the server, because the application may give up before the connection fails. */
+const SLOW_CONNECTION_MS = 10_000
 
 export type Relay = (request: IncomingMessage, response: ServerResponse) => Promise<void>
 
@@ -92,114 +97,115 @@ export function createRelay({
   totalLimit = 256 * MB,
   report = () => {},
 }: RelaySettings): Relay {
-  const room = createMemoryBudget(totalLimit)
-  const seen = new Set<string>()
+  const memoryBudget = createMemoryBudget(totalLimit)
+  const receivedRequestIds = new Set<string>()
 
-  /** What is ordered or uploaded must not arrive twice: the server may have done it the first time. */
-  function takeOnce(id: unknown): void {
+  /** Rejects a repeated order or upload, because the server may have processed it the first time. */
+  function rejectRepeatedRequest(id: unknown): void {
     if (typeof id !== 'string') return
-    if (id.length > LONGEST_ID) throw new RelayError('refused', '请求编号过长')
-    if (seen.has(id)) throw REPEATED
-    seen.add(id)
-    setTimeout(() => seen.delete(id), REMEMBERED_MS).unref()
+    if (id.length > MAX_REQUEST_ID_LENGTH) throw new RelayError('refused', '请求编号过长')
+    if (receivedRequestIds.has(id)) throw REPEATED_REQUEST_ERROR
+    receivedRequestIds.add(id)
+    setTimeout(() => receivedRequestIds.delete(id), REQUEST_ID_LIFETIME_MS).unref()
   }
 
   return async (request, response) => {
-    // What a server sends is data for the application, never a page of this origin.
+    // The reply is data for the application. This keeps a browser from showing it as a page of this origin.
     response.setHeader('content-security-policy', "default-src 'none'; sandbox")
     response.setHeader('cache-control', 'no-store')
 
-    const finished = new AbortController()
+    const abortController = new AbortController()
     response.on('close', () => {
-      finished.abort()
-      room.giveBack(response)
+      abortController.abort()
+      memoryBudget.giveBack(response)
     })
-    const timeLimit = AbortSignal.timeout(timeout)
-    const signal = AbortSignal.any([finished.signal, timeLimit])
+    const timeoutSignal = AbortSignal.timeout(timeout)
+    const signal = AbortSignal.any([abortController.signal, timeoutSignal])
     let url: URL | undefined
     let isReported = false
-    const reportOnce = (why: string, cause?: unknown) => {
+    const reportOnce = (message: string, cause?: unknown) => {
       const { code } = (cause ?? {}) as NodeJS.ErrnoException
-      if (!isReported) report([url?.origin, why, code].filter(Boolean).join(' '))
+      if (!isReported) report([url?.origin, message, code].filter(Boolean).join(' '))
       isReported = true
     }
     try {
       const { method = '' } = request
-      if (!isFromApplication(request.headers)) throw FROM_ELSEWHERE
+      if (!isFromApplication(request.headers)) throw FOREIGN_REQUEST_ERROR
       if (!['GET', 'POST', 'PUT'].includes(method)) throw new RelayError('refused', `不转发 ${method} 请求`)
-      url = allowedUrl(targetOf(request), allowedOrigins)
-      if (Number(request.headers['content-length']) > sizeLimit) throw tooLarge(sizeLimit)
-      takeOnce(request.headers[REQUEST_ID] ?? request.headers[FORMER_REQUEST_ID])
+      url = parseAllowedUrl(readTargetAddress(request), allowedOrigins)
+      if (Number(request.headers['content-length']) > sizeLimit) throw createTooLargeError(sizeLimit)
+      rejectRepeatedRequest(request.headers[REQUEST_ID_HEADER] ?? request.headers[FORMER_REQUEST_ID_HEADER])
       const reply = await callServer({
         url,
         method,
-        headers: pick(request.headers, passedToServer),
-        // A device that went out of reach must not keep the server waiting for the rest.
-        source: method !== 'GET' ? addAbortSignal(timeLimit, request) : undefined,
+        headers: pickHeaders(request.headers, FORWARDED_REQUEST_HEADERS),
+        // Stops reading from a device that has disconnected, so that the server doesn't wait for the rest.
+        source: method !== 'GET' ? addAbortSignal(timeoutSignal, request) : undefined,
         sizeLimit,
         allowedOrigins,
         signal,
-        reportSlow: () => reportOnce(`${LONGEST_CONNECTING_MS / 1000} 秒内没有建立连接`),
+        reportSlow: () => reportOnce(`${SLOW_CONNECTION_MS / 1000} 秒内没有建立连接`),
       })
-      const data = await readReply(reply, sizeLimit, (bytes) => room.take(response, bytes, signal))
-      // Without a length, a reply that is cut off looks whole.
-      timeLimit.throwIfAborted()
-      const headers = pick(reply.headers, passedToApplication)
-      const packed = isWorthPacking(request.headers, headers, data) && (await pack(data))
-      if (packed) headers['content-encoding'] = 'gzip'
-      // While a device that went out of reach holds its reply, the others wait for room. They must still get theirs in time.
-      // Node takes what the connection itself has buffered for progress and waits twice as long.
+      const data = await readReply(reply, sizeLimit, (bytes) => memoryBudget.take(response, bytes, signal))
+      // A reply without a length looks complete even if the timeout has cut it off.
+      timeoutSignal.throwIfAborted()
+      const headers = pickHeaders(reply.headers, FORWARDED_REPLY_HEADERS)
+      const compressedData = shouldCompress(request.headers, headers, data) && (await compress(data))
+      if (compressedData) headers['content-encoding'] = 'gzip'
+      // Drops a device that has stopped reading, because its reply blocks memory that others wait for. Node counts
+      // buffered data as progress, so this takes up to half of `timeout`.
       response.setTimeout(timeout / 4, () => response.destroy())
-      response.writeHead(reply.statusCode ?? 502, headers).end(packed || data)
+      response.writeHead(reply.statusCode ?? 502, headers).end(compressedData || data)
     } catch (error) {
-      const failure =
+      const relayError =
         error instanceof RelayError
           ? error
-          : timeLimit.aborted
+          : timeoutSignal.aborted
             ? new RelayError('timeout', '平台没有及时答复')
             : new RelayError('no-reply', '与平台的连接中断', error)
-      const isDeviceGone = finished.signal.aborted || request.errored
-      if (!isDeviceGone && !UNREPORTED.includes(failure)) reportOnce(failure.message, failure.cause)
-      response.writeHead(statuses[failure.reason], {
+      const isDeviceGone = abortController.signal.aborted || request.errored
+      if (!isDeviceGone && !UNREPORTED_ERRORS.includes(relayError))
+        reportOnce(relayError.message, relayError.cause)
+      response.writeHead(statusByReason[relayError.reason], {
         'content-type': 'application/json',
-        'x-relay-error': failure.reason,
+        'x-relay-error': relayError.reason,
       })
-      response.end(JSON.stringify({ message: failure.message }))
+      response.end(JSON.stringify({ message: relayError.message }))
     } finally {
-      finished.abort()
-      // Who is still sending hears the answer only afterwards.
+      abortController.abort()
+      // Reads the rest of the request, because some devices read the reply only after sending everything.
       request.resume()
     }
   }
 }
 
 /**
- * Another site's page, or a link that someone was sent, must not reach the servers through a doctor's browser. Nor must
- * what a server sends run as a script or show as a page.
+ * Rejects requests from other websites and from links, which could reach the servers through a doctor's browser, and
+ * requests that would run a reply as a script or show it as a page.
  */
 const isFromApplication = (headers: IncomingHttpHeaders): boolean =>
   headers['sec-fetch-site'] === 'same-origin' && headers['sec-fetch-dest'] === 'empty'
 
-function targetOf({ headers, url = '/' }: IncomingMessage): string {
-  // Devices that haven't changed over to this version yet name it in the address.
-  return String(headers[TARGET] ?? new URL(url, 'http://host').searchParams.get('to') ?? '')
+function readTargetAddress({ headers, url = '/' }: IncomingMessage): string {
+  // Versions before 2026122606 send the address as a query parameter.
+  return String(headers[TARGET_HEADER] ?? new URL(url, 'http://host').searchParams.get('to') ?? '')
 }
 
 interface ServerCall {
   url: URL
   method: string
   headers: Record<string, string>
-  /** Of the body, which a GET doesn't have. */
+  /** The device's request, whose body is streamed to the server. Undefined for a GET. */
   source?: IncomingMessage
   sizeLimit: number
   allowedOrigins: readonly string[]
   signal: AbortSignal
-  /** There is no connection yet. */
+  /** Called if there is still no connection after 10 seconds. */
   reportSlow(): void
 }
 
-/** Each call has a connection of its own: no caller can get the answer to another one's request. */
-function send({
+/** Uses a new connection for each request, so that no device can receive the reply to another one's request. */
+function sendRequest({
   url,
   method,
   headers,
@@ -211,84 +217,95 @@ function send({
   return new Promise((resolve, reject) => {
     const isSecure = url.protocol === 'https:'
     const { request } = isSecure ? https : http
-    let wasReached = false
-    let isTrusted = !isSecure
-    // Not every server takes a body whose length it doesn't know.
-    const length = source && pick(source.headers, ['content-length'])
-    const call = request(url, { method, headers: { ...headers, ...length }, signal, agent: false })
-    const connecting = setTimeout(reportSlow, LONGEST_CONNECTING_MS)
-    call.on('socket', (socket) => {
+    let isConnected = false
+    let isHandshakeDone = !isSecure
+    // Some servers reject a body of unknown length.
+    const lengthHeader = source && pickHeaders(source.headers, ['content-length'])
+    const serverRequest = request(url, {
+      method,
+      headers: { ...headers, ...lengthHeader },
+      signal,
+      agent: false,
+    })
+    const slowConnectionTimer = setTimeout(reportSlow, SLOW_CONNECTION_MS)
+    serverRequest.on('socket', (socket) => {
       socket.on('connect', () => {
-        wasReached = true
+        isConnected = true
       })
       socket.on(isSecure ? 'secureConnect' : 'connect', () => {
-        isTrusted = true
-        clearTimeout(connecting)
+        isHandshakeDone = true
+        clearTimeout(slowConnectionTimer)
       })
     })
-    call.on('response', (reply) => {
+    serverRequest.on('response', (reply) => {
       if (Number(reply.statusCode) >= 200) resolve(reply)
-      else call.destroy()
+      else serverRequest.destroy()
     })
-    call.on('error', (error) => {
-      // The request is sent only after the certificate has been accepted.
-      if (!isTrusted && (call.socket as TLSSocket | null)?.authorizationError) {
+    serverRequest.on('error', (error) => {
+      // Nothing has been sent yet: the request follows only after the certificate has been accepted.
+      if (!isHandshakeDone && (serverRequest.socket as TLSSocket | null)?.authorizationError) {
         return reject(new RelayError('not-taken', '与平台的安全连接没有建立，请联系管理员', error))
       }
-      const isKnown = wasReached || signal.aborted || error instanceof RelayError
-      reject(isKnown ? error : new RelayError('unreachable', '连接不上平台', error))
+      const shouldKeepError = isConnected || signal.aborted || error instanceof RelayError
+      reject(shouldKeepError ? error : new RelayError('unreachable', '连接不上平台', error))
     })
-    call.on('close', () => {
-      clearTimeout(connecting)
-      // A server that wants to change to another protocol never answers the request.
+    serverRequest.on('close', () => {
+      clearTimeout(slowConnectionTimer)
+      // Reached without a reply if the server switches to another protocol.
       reject(new RelayError('no-reply', '平台没有答复'))
     })
-    if (!source) return call.end()
-    let size = 0
+    if (!source) return serverRequest.end()
+    let sentBytes = 0
     source.on('data', (chunk: Buffer) => {
-      size += chunk.length
-      if (size > sizeLimit) call.destroy(tooLarge(sizeLimit))
+      sentBytes += chunk.length
+      if (sentBytes > sizeLimit) serverRequest.destroy(createTooLargeError(sizeLimit))
     })
-    // A body that isn't whole is nothing to the server.
-    source.on('error', (error) => call.destroy(error))
-    source.pipe(call)
+    // Aborts the request to the server if the device's request breaks off.
+    source.on('error', (error) => serverRequest.destroy(error))
+    source.pipe(serverRequest)
   })
 }
 
-/** By these a server says that nothing has been done yet. Others may lead to what has come of an upload. */
-const NOT_TAKEN = [301, 307, 308]
+/**
+ * With these redirects a server says that it hasn't processed the request. 302 and 303 may lead to the result of an
+ * upload.
+ */
+const UNPROCESSED_REDIRECTS = [301, 307, 308]
 
-async function callServer(first: ServerCall): Promise<IncomingMessage> {
-  let call = first
+async function callServer(firstCall: ServerCall): Promise<IncomingMessage> {
+  let call = firstCall
   let reason: 'moved' | 'not-taken' = 'moved'
-  const moved = (message: string, cause?: unknown) => new RelayError(reason, `平台${message}`, cause)
+  const createRedirectError = (message: string, cause?: unknown) =>
+    new RelayError(reason, `平台${message}`, cause)
   for (let redirects = 0; redirects <= 5; redirects++) {
     const { url, source, signal } = call
-    const reply = await send(call).catch((error) => {
-      // The first server did answer.
+    const reply = await sendRequest(call).catch((error) => {
+      // The first server has replied, so the error concerns the redirect.
       throw redirects && !signal.aborted
-        ? moved(`转到了 ${url.origin}，那里没有答复`, error.cause ?? error)
+        ? createRedirectError(`转到了 ${url.origin}，那里没有答复`, error.cause ?? error)
         : error
     })
     const { location } = reply.headers
     if (![301, 302, 303, 307, 308].includes(reply.statusCode ?? 0) || !location) return reply
     reply.destroy()
-    if (source && NOT_TAKEN.includes(reply.statusCode ?? 0)) reason = 'not-taken'
-    const target = new URL(location, url)
-    const { origin } = target
+    if (source && UNPROCESSED_REDIRECTS.includes(reply.statusCode ?? 0)) reason = 'not-taken'
+    const targetUrl = new URL(location, url)
+    const { origin } = targetUrl
     if (!call.allowedOrigins.includes(origin)) {
-      throw moved(`转到了 ${origin}，这个地址不在允许的范围内，请联系管理员添加`)
+      throw createRedirectError(`转到了 ${origin}，这个地址不在允许的范围内，请联系管理员添加`)
     }
-    // What has flowed through can't be sent again, and without it the answer would be to another question.
+    // A streamed body can't be sent again, and without it the request would mean something else.
     if (source) {
-      throw moved(origin === url.origin ? '没有受理请求，请联系管理员' : `转到了 ${origin}，请改用这个地址`)
+      throw createRedirectError(
+        origin === url.origin ? '没有受理请求，请联系管理员' : `转到了 ${origin}，请改用这个地址`,
+      )
     }
-    call = { ...call, url: target }
+    call = { ...call, url: targetUrl }
   }
-  throw moved('的转向次数太多，请联系管理员')
+  throw createRedirectError('的转向次数太多，请联系管理员')
 }
 
-function allowedUrl(address: string, allowedOrigins: readonly string[]): URL {
+function parseAllowedUrl(address: string, allowedOrigins: readonly string[]): URL {
   let url: URL
   try {
     url = new URL(address)
@@ -299,39 +316,44 @@ function allowedUrl(address: string, allowedOrigins: readonly string[]): URL {
   return url
 }
 
-const inMegabytes = (bytes: number) => `${Math.ceil(bytes / MB)} MB`
+const formatMegabytes = (bytes: number) => `${Math.ceil(bytes / MB)} MB`
 
-const tooLarge = (limit: number) =>
-  new RelayError('too-large', `要上传的数据超过 ${inMegabytes(limit)}，请减少每次上传的条数`)
+const createTooLargeError = (limit: number) =>
+  new RelayError('too-large', `要上传的数据超过 ${formatMegabytes(limit)}，请减少每次上传的条数`)
 
-/** `hold` may have to wait before it takes so many bytes more. */
+/** `reserveMemory` waits until there is room for that many bytes. */
 async function readReply(
   reply: IncomingMessage,
   limit: number,
-  hold: (bytes: number) => Promise<void>,
+  reserveMemory: (bytes: number) => Promise<void>,
 ): Promise<Buffer> {
   const chunks: Buffer[] = []
   let size = 0
   for await (const chunk of reply) {
     size += chunk.length
     if (size > limit)
-      throw new RelayError('reply-too-large', `平台返回的数据超过 ${inMegabytes(limit)}，请联系管理员`)
-    await hold(chunk.length)
+      throw new RelayError('reply-too-large', `平台返回的数据超过 ${formatMegabytes(limit)}，请联系管理员`)
+    await reserveMemory(chunk.length)
     chunks.push(chunk)
   }
   return Buffer.concat(chunks)
 }
 
-const ONE_PACKET = 1_400
-const pack = (data: Buffer): Promise<Buffer> => promisify(gzip)(data, { level: 1 })
+/** A reply up to this size fits into one network packet, so compressing it saves no time. */
+const PACKET_BYTES = 1_400
+const compress = (data: Buffer): Promise<Buffer> => promisify(gzip)(data, { level: 1 })
 
-/** Records shrink to a tenth, and over a village's connection their way to the device takes longest. */
-const isWorthPacking = (asked: IncomingHttpHeaders, given: Record<string, string>, data: Buffer): boolean =>
-  data.length > ONE_PACKET &&
-  !given['content-encoding'] &&
-  /json|text/.test(given['content-type'] ?? '') &&
-  /\bgzip\b/.test(String(asked['accept-encoding']))
+/** Compression shrinks records to a tenth, which saves time over a village's slow connection. */
+const shouldCompress = (
+  requestHeaders: IncomingHttpHeaders,
+  replyHeaders: Record<string, string>,
+  data: Buffer,
+): boolean =>
+  data.length > PACKET_BYTES &&
+  !replyHeaders['content-encoding'] &&
+  /json|text/.test(replyHeaders['content-type'] ?? '') &&
+  /\bgzip\b/.test(String(requestHeaders['accept-encoding']))
 
-function pick(headers: IncomingHttpHeaders, names: readonly string[]): Record<string, string> {
+function pickHeaders(headers: IncomingHttpHeaders, names: readonly string[]): Record<string, string> {
   return Object.fromEntries(names.flatMap((name) => (headers[name] ? [[name, String(headers[name])]] : [])))
 }

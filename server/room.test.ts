@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest'
 import { createMemoryBudget } from './room'
 
-it('lets a login pass by the photographs that wait for room', async () => {
-  const room = createMemoryBudget(256_000_000)
-  const leaving = new AbortController()
-  await room.take({}, 250_000_000, leaving.signal)
-  const waiting = room.take({}, 30_000_000, leaving.signal)
-  await room.take({}, 2_000, AbortSignal.timeout(100))
-  leaving.abort()
-  await expect(waiting).rejects.toThrow()
+it('lets a small reply pass while photographs wait for memory', async () => {
+  const memoryBudget = createMemoryBudget(256_000_000)
+  const abortController = new AbortController()
+  await memoryBudget.take({}, 250_000_000, abortController.signal)
+  const photographsWaiting = memoryBudget.take({}, 30_000_000, abortController.signal)
+  await memoryBudget.take({}, 2_000, AbortSignal.timeout(100))
+  abortController.abort()
+  await expect(photographsWaiting).rejects.toThrow()
 })

@@ -1,44 +1,47 @@
-/** Memory for what servers answer. Who finds none waits until others have given theirs back. */
+/** Limits the memory for server replies. A reply that finds none waits until others release theirs. */
 import { EventEmitter, once } from 'node:events'
 
-/** Of the room. Whoever takes no more never waits: nobody can log in or upload behind twenty tablets' photographs. */
-const HARDLY_ANY = 0.001
+/** Share of the limit that a reply may use without waiting, so that logins and uploads don't wait behind photographs. */
+const NO_WAIT_SHARE = 0.001
 
-interface Holder {
+interface Reservation {
   bytes: number
   isWaiting: boolean
 }
 
 export function createMemoryBudget(limit: number) {
-  /** The oldest first. */
-  const holders = new Map<object, Holder>()
-  const changes = new EventEmitter().setMaxListeners(0)
+  /** In the order in which they were created. */
+  const reservations = new Map<object, Reservation>()
+  const changeEvents = new EventEmitter().setMaxListeners(0)
 
   /**
-   * The older one goes first, or each would get a little and none enough. The oldest goes on in any case, or all of them
-   * might wait for each other.
+   * Serves waiting replies in their order: if each got a part, none could finish. The oldest reply always continues,
+   * even beyond the limit, so that they can't all wait for each other.
    */
-  function mayTake(holder: Holder, bytes: number): boolean {
-    if (holder.bytes + bytes <= limit * HARDLY_ANY) return true
-    const all = [...holders.values()]
-    const held = all.reduce((sum, one) => sum + one.bytes, bytes)
-    return holder === all[0] || (held <= limit && holder === all.find(({ isWaiting }) => isWaiting))
+  function canReserve(reservation: Reservation, bytes: number): boolean {
+    if (reservation.bytes + bytes <= limit * NO_WAIT_SHARE) return true
+    const allReservations = [...reservations.values()]
+    const reservedBytes = allReservations.reduce((sum, other) => sum + other.bytes, bytes)
+    return (
+      reservation === allReservations[0] ||
+      (reservedBytes <= limit && reservation === allReservations.find(({ isWaiting }) => isWaiting))
+    )
   }
 
   return {
     async take(owner: object, bytes: number, signal: AbortSignal): Promise<void> {
       signal.throwIfAborted()
-      const holder = holders.get(owner) ?? { bytes: 0, isWaiting: true }
-      holders.set(owner, holder)
-      holder.isWaiting = true
-      while (!mayTake(holder, bytes)) await once(changes, 'change', { signal })
-      holder.isWaiting = false
-      holder.bytes += bytes
-      changes.emit('change')
+      const reservation = reservations.get(owner) ?? { bytes: 0, isWaiting: true }
+      reservations.set(owner, reservation)
+      reservation.isWaiting = true
+      while (!canReserve(reservation, bytes)) await once(changeEvents, 'change', { signal })
+      reservation.isWaiting = false
+      reservation.bytes += bytes
+      changeEvents.emit('change')
     },
     giveBack(owner: object): void {
-      holders.delete(owner)
-      changes.emit('change')
+      reservations.delete(owner)
+      changeEvents.emit('change')
     },
   }
 }

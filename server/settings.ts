@@ -1,4 +1,4 @@
-/** Settings come from the environment; a wrong one stops the start instead of being half understood. */
+/** Reads the host's settings from environment variables. An invalid value stops the start. */
 
 export function readPortSetting(name: string, fallback: number): number {
   const text = process.env[name]
@@ -8,7 +8,7 @@ export function readPortSetting(name: string, fallback: number): number {
   return value
 }
 
-/** Addresses with blanks, commas or semicolons between them, also Chinese ones; of each only scheme, host and port count. */
+/** Splits a list of addresses at spaces and at commas and semicolons, Chinese ones included. Returns their origins. */
 export function readOriginsSetting(name: string, fallback: string[]): string[] {
   const text = process.env[name]
   if (text === undefined) return fallback
