@@ -14,10 +14,10 @@ import {
   onPermanentDoorBlur,
 } from './addresses'
 import {
+  type DictionaryDisease,
   getDiseaseKeys,
   getEventKeys,
   getRelativeKey,
-  type ListedDisease,
   MEDICAL_EVENTS,
   RELATIVES,
 } from './record'
@@ -35,7 +35,10 @@ const VISIT_KINDS_BY_DISEASE: Readonly<Record<string, FirstVisitKind | undefined
 }
 
 /** Returns the kinds of visits that the diseases of an archive require. */
-export const getVisitKindsFor = (archive: FormRecord, diseases: readonly ListedDisease[]): FirstVisitKind[] =>
+export const getVisitKindsFor = (
+  archive: FormRecord,
+  diseases: readonly DictionaryDisease[],
+): FirstVisitKind[] =>
   diseases.flatMap(
     ({ code, name }) => (archive[getDiseaseKeys(code).tick] === true && VISIT_KINDS_BY_DISEASE[name]) || [],
   )
@@ -44,8 +47,8 @@ export const getVisitKindsFor = (archive: FormRecord, diseases: readonly ListedD
 export const findNewDiseases = (
   formerArchive: FormRecord,
   archive: FormRecord,
-  diseases: readonly ListedDisease[],
-): ListedDisease[] =>
+  diseases: readonly DictionaryDisease[],
+): DictionaryDisease[] =>
   diseases.filter(({ code }) => {
     const { tick, date } = getDiseaseKeys(code)
     return formerArchive[tick] !== true || (archive[date] && !isSameValue(archive[date], formerArchive[date]))
@@ -57,7 +60,7 @@ export const noDiseaseCondition: FormCondition = { key: 'preIllness', chosen: '�
  * Adds or removes the population class and the first visit of a disease. The doctor can also change the classes
  * directly.
  */
-const createDiseaseHandler = ({ code, name }: ListedDisease): FieldHandler | undefined => {
+const createDiseaseHandler = ({ code, name }: DictionaryDisease): FieldHandler | undefined => {
   const visitKind = VISIT_KINDS_BY_DISEASE[name]
   if (!visitKind) return undefined
   const { popClass } = DISEASES[visitKind]
@@ -73,7 +76,7 @@ const createDiseaseHandler = ({ code, name }: ListedDisease): FieldHandler | und
   return combineHandlers([updateClasses, planFirstVisit])
 }
 
-const createDiseaseResetHandler = (diseases: readonly ListedDisease[]): FieldHandler => {
+const createDiseaseResetHandler = (diseases: readonly DictionaryDisease[]): FieldHandler => {
   const clearedFields = Object.fromEntries(
     diseases.flatMap(({ code }) => {
       const { tick, date } = getDiseaseKeys(code)
@@ -85,7 +88,7 @@ const createDiseaseResetHandler = (diseases: readonly ListedDisease[]): FieldHan
   })
 }
 
-const createDiseaseField = (disease: ListedDisease): Field => {
+const createDiseaseField = (disease: DictionaryDisease): Field => {
   const { tick, date, name } = getDiseaseKeys(disease.code)
   return {
     kind: 'event',
@@ -262,7 +265,7 @@ const createPersonalCards = ({ onResidentSelected, onIdNumberEntered }: Resident
   },
 ]
 
-const createHealthCards = (diseases: readonly ListedDisease[]): Card[] => [
+const createHealthCards = (diseases: readonly DictionaryDisease[]): Card[] => [
   {
     title: '既往史',
     fields: [
@@ -343,7 +346,7 @@ const assignTab = (tab: string, cards: readonly Card[]): Card[] => cards.map((ca
 
 /** `diseases` are those of the server's dictionary. */
 export const createArchiveForm = (
-  diseases: readonly ListedDisease[],
+  diseases: readonly DictionaryDisease[],
   callbacks: ResidentCallbacks,
 ): FormDefinition => ({
   cards: [

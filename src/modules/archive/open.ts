@@ -13,7 +13,7 @@ import { RecordDeletedError } from '@/records/refusal'
 import { parseRecord, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { getAddressRegions } from './addresses'
-import { archiveToFields, baseInfoData, type ListedDisease } from './record'
+import { archiveToFields, baseInfoData, type DictionaryDisease } from './record'
 
 /** Returns the name that belongs to the number in `respDoc`. The doctor who created the archive may be another one. */
 function getResponsibleDoctorName({ respDoc, respDocName, createPer, createName }: StoredRecord): string {
@@ -24,7 +24,7 @@ function getResponsibleDoctorName({ respDoc, respDocName, createPer, createName 
 }
 
 /** Converts a stored archive to the values of the form. */
-export function archiveToForm(record: StoredRecord, diseases: readonly ListedDisease[]): FormRecord {
+export function archiveToForm(record: StoredRecord, diseases: readonly DictionaryDisease[]): FormRecord {
   const respDocName = getResponsibleDoctorName(record)
   const currentAdd = record.currentAdd || record.permanentAdd || ''
   const recordWithDefaults = { ...record, respDocName, currentAdd }
@@ -52,7 +52,7 @@ export function createBlankArchive({ residentName }: PageQuery): FormRecord {
 
 export async function openArchive(
   query: PageQuery,
-  diseases: readonly ListedDisease[],
+  diseases: readonly DictionaryDisease[],
 ): Promise<OpenedRecord> {
   if (query.type !== 'edit') return { record: archiveToForm(createBlankArchive(query), diseases) }
   const where = `id = ? AND ${notDeletedCondition()}`

@@ -58,13 +58,13 @@ interface FamilyDiseaseRow {
   [field: string]: unknown
 }
 
-export interface ListedDisease {
+export interface DictionaryDisease {
   code: string
   name: string
 }
 
 /** Returns an empty list until the dictionary is downloaded. */
-export const getListedDiseases = (): ListedDisease[] =>
+export const getDictionaryDiseases = (): DictionaryDisease[] =>
   getDictionaryEntries('pre_illness').map(({ dictKey, dictValue }) => ({ code: dictKey, name: dictValue }))
 
 /**
@@ -114,7 +114,7 @@ const isDiseaseTicked = (row: HistoryRow | undefined): boolean =>
     : ['有', ''].includes(row.historyHave))
 
 /** Adds a form field for each value in the archive's lists. */
-export function archiveToFields(record: StoredRecord, diseases: readonly ListedDisease[]): StoredRecord {
+export function archiveToFields(record: StoredRecord, diseases: readonly DictionaryDisease[]): StoredRecord {
   const history = toRecords<HistoryRow>(record.basicInfoHistoryList)
   const familyDiseases = toRecords<FamilyDiseaseRow>(record.basicFamilyDiseaseList)
   const fields: StoredRecord = {}
@@ -147,7 +147,7 @@ export function archiveToFields(record: StoredRecord, diseases: readonly ListedD
  */
 export function formToArchive(
   fields: StoredRecord,
-  diseases: readonly ListedDisease[],
+  diseases: readonly DictionaryDisease[],
   /** The doctor has answered that there are no diseases. The stored rows are then marked as disabled. */
   hasNoDiseases = false,
 ): StoredRecord {

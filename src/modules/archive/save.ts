@@ -14,7 +14,7 @@ import { cancelFirstVisit, createFirstVisit } from './first-visits'
 import type { FirstVisitKind } from './form'
 import { saveHouseholdOfHead } from './household'
 import { archiveToForm } from './open'
-import { formToArchive, type ListedDisease } from './record'
+import { type DictionaryDisease, formToArchive } from './record'
 
 /** The server assigns these values to one archive, so a copy must not have them. */
 const SERVER_KEYS = ['id', 'versionNo', 'infoNum', 'barcodeNum', 'inputter', 'inputterId']
@@ -30,7 +30,7 @@ export const copyAsNewArchive = (archive: StoredRecord): StoredRecord => ({
 
 export async function saveArchive(
   { id, read, shown, now }: RecordEdit,
-  diseases: readonly ListedDisease[],
+  diseases: readonly DictionaryDisease[],
   hasNoDiseases: boolean,
 ): Promise<SavedRow> {
   const addCompleteness = (form: FormRecord): FormRecord => ({

@@ -291,11 +291,11 @@ export async function generateFromCheckups(
   }
   await runStep(
     async () => {
-      const savedCheckups = await saveArchives(checkups, storedArchives)
+      const checkupsWithArchive = await saveArchives(checkups, storedArchives)
       checkups = checkups.map(
-        (checkup) => savedCheckups.find((one) => one.basicInfoVO === checkup.basicInfoVO) ?? checkup,
+        (checkup) => checkupsWithArchive.find((one) => one.basicInfoVO === checkup.basicInfoVO) ?? checkup,
       )
-      return savedCheckups
+      return checkupsWithArchive
     },
     { step: '1.更新个档', status: '已更新个档' },
     '保存新建的个档失败了',
