@@ -1,4 +1,4 @@
-/** The latest menu clicks and what came of them, so that a click that led nowhere can be found afterwards. */
+/** Logs the latest clicks in the header with their outcomes, to find clicks that had no effect. */
 import { formatTimeOfDay } from '@/common/dates'
 import { createRingBuffer } from '@/common/ring'
 import { exposeToConsole } from '@/logging/debug-hooks'
@@ -9,7 +9,7 @@ import type { MenuEntry } from '@/store/menu'
 const NAV_CLICK_TAG = 'NAV-CLICK'
 const NAV_CLICK_RING_MAX = 24
 
-type Outcome =
+type ClickOutcome =
   | 'debounced'
   | 'overtaken'
   | 'confirm-popup'
@@ -28,14 +28,14 @@ interface ClickRecord {
   click: number
   page: string
   label?: string
-  outcome?: Outcome
+  outcome?: ClickOutcome
   [detail: string]: unknown
 }
 
 const navClickRing = createRingBuffer<ClickRecord>(NAV_CLICK_RING_MAX)
 let navClickSeq = 0
 
-function remember(
+function addRecord(
   stage: ClickRecord['stage'],
   click: number,
   details: Pick<ClickRecord, 'label' | 'outcome'> & Record<string, unknown>,
@@ -45,13 +45,12 @@ function remember(
   return record
 }
 
-/** One click on its way to exactly one outcome. */
 export interface TrackedClick {
-  /** Only the first outcome counts. */
-  settle(outcome: Outcome, details?: Record<string, unknown>): void
-  /** While it runs, the click is not lost, only slow. */
+  /** Logs the outcome. Only the first call counts. */
+  settle(outcome: ClickOutcome, details?: Record<string, unknown>): void
+  /** Waits for `work`. Meanwhile, `expire` doesn't report the click. */
   during<T>(work: Promise<T>): Promise<T>
-  /** Called when the header takes clicks again: a click without any outcome by then went nowhere. */
+  /** Called when the header accepts the next click. Logs an error if this one has had no effect. */
   expire(waitedMs: number): void
 }
 
@@ -61,35 +60,35 @@ export function beginNavClickLog(
   navigating: boolean,
 ): TrackedClick {
   const click = ++navClickSeq
-  let settled = false
-  let inFlight = false
-  const begun = remember('click', click, {
+  let isSettled = false
+  let isRunning = false
+  const clickRecord = addRecord('click', click, {
     source,
     label: entry?.name1 || entry?.name || '',
     routeKey: entry?.routeKey ?? '',
     depth: getPageStack().depth,
     navigating,
   })
-  fileLogger.warn(NAV_CLICK_TAG, '点击菜单', begun)
+  fileLogger.warn(NAV_CLICK_TAG, '点击菜单', clickRecord)
 
   return {
     settle(outcome, details) {
-      if (settled) return
-      settled = true
-      fileLogger.warn(NAV_CLICK_TAG, '点击结果', remember('result', click, { outcome, ...details }))
+      if (isSettled) return
+      isSettled = true
+      fileLogger.warn(NAV_CLICK_TAG, '点击结果', addRecord('result', click, { outcome, ...details }))
     },
     async during(work) {
-      inFlight = true
+      isRunning = true
       try {
         return await work
       } finally {
-        inFlight = false
+        isRunning = false
       }
     },
     expire(waitedMs) {
-      if (settled || inFlight) return
+      if (isSettled || isRunning) return
       const text = '菜单点击后没有任何结果（点击已到达脚本层，但没有从任何出口离开）'
-      fileLogger.error(NAV_CLICK_TAG, text, remember('no-result', click, { waitedMs }))
+      fileLogger.error(NAV_CLICK_TAG, text, addRecord('no-result', click, { waitedMs }))
     },
   }
 }

@@ -3,32 +3,32 @@ import type { DetailResolver, DetailResult } from '@/navigation/way-to-record'
 const PRECHECK_TIMEOUT_MS = 3_000
 
 /**
- * Runs a look-up under a time limit, so that a click never hangs behind a long write. Answers nothing when the
- * limit is over; the look-up may then ask no more questions, and a late answer is dropped.
+ * Searches for a record with a time limit, because a long write may block the database. When the time is over, returns
+ * undefined, and the search can't ask the doctor any more questions.
  */
 export function resolveWithTimeout(
   resolver: DetailResolver,
   certNum: string,
 ): Promise<DetailResult | undefined> {
   return new Promise((resolve, reject) => {
-    let isOver = false
+    let hasTimedOut = false
     let timer: ReturnType<typeof setTimeout> | undefined
-    const start = () => {
+    const startTimer = () => {
       timer = setTimeout(() => {
-        isOver = true
+        hasTimedOut = true
         resolve(undefined)
       }, PRECHECK_TIMEOUT_MS)
     }
-    const ask = async <T>(question: () => Promise<T>): Promise<T> => {
-      if (isOver) throw new Error('The time for this look-up is over')
+    const ask = async <T>(askQuestion: () => Promise<T>): Promise<T> => {
+      if (hasTimedOut) throw new Error('The time for this look-up is over')
       clearTimeout(timer)
       try {
-        return await question()
+        return await askQuestion()
       } finally {
-        start()
+        startTimer()
       }
     }
-    start()
+    startTimer()
     resolver({ certNum, ask })
       .then(resolve, reject)
       .finally(() => clearTimeout(timer))

@@ -1,5 +1,5 @@
 import { platform } from '@/platform'
 
-/** Says what came of a tap, and takes no other one for the moment. */
+/** Shows the result of a tap. Further taps are ignored until the message disappears. */
 export const showBlockingToast = (text: string): void =>
   platform.feedback.toast({ text, duration: 1500, mask: true })

@@ -14,28 +14,28 @@ import { useAppStore } from '@/store/app'
 import { type MenuEntry, MODULE_IDS } from '@/store/menu'
 import { useHeaderNavigation } from './use-header-navigation'
 
-const answers = vi.hoisted(() => ({}) as Record<string, DetailResolver>)
+const resolvers = vi.hoisted(() => ({}) as Record<string, DetailResolver>)
 vi.mock('../detail-routes', () => ({
-  DETAIL_ROUTES: { get: (routeKey: string) => answers[routeKey] },
+  DETAIL_ROUTES: { get: (routeKey: string) => resolvers[routeKey] },
 }))
 
-const entry = (name: string, type: string): MenuEntry => ({
+const createEntry = (name: string, type: string): MenuEntry => ({
   name,
   type,
   url: `/list/${name}`,
   url1: `/record/${name}`,
   routeKey: name,
 })
-const archive = entry('archive', '1')
-const visit = entry('visit', '2')
-const contract = entry('contract', '3')
+const archiveEntry = createEntry('archive', '1')
+const visitEntry = createEntry('visit', '2')
+const contractEntry = createEntry('contract', '3')
 
 let feedback: TestFeedback
 let header: ReturnType<typeof useHeaderNavigation>
 
-const route = () => platform.navigation.pages().at(-1)?.route
-/** What the click log says of the latest clicks. */
-const outcomes = (count: number) => {
+const getRoute = () => platform.navigation.pages().at(-1)?.route
+/** Returns the latest outcomes in the click log. */
+const getOutcomes = (count: number) => {
   const { __navDiag } = globalThis as unknown as { __navDiag(): { stage: string; outcome?: string }[] }
   return __navDiag()
     .flatMap(({ stage, outcome }) => (stage === 'click' ? [] : (outcome ?? stage)))
@@ -46,14 +46,15 @@ beforeEach(async () => {
   vi.useFakeTimers()
   feedback = installTestPlatform().feedback
   setActivePinia(createPinia())
-  useAppStore().setActiveMenuList([archive, visit, contract])
+  useAppStore().setActiveMenuList([archiveEntry, visitEntry, contractEntry])
   installNavigationGuards()
   const load = () => Promise.reject(new Error('not opened here'))
   registerPages([
     { path: '/record/visit', title: '', savesOnSwitch: true, load },
     { path: SETTINGS_PAGE, title: '', keepsMenu: true, load },
   ])
-  for (const { name, url1 = '' } of [archive, visit, contract]) answers[name] = async () => ({ url: url1 })
+  for (const { name, url1 = '' } of [archiveEntry, visitEntry, contractEntry])
+    resolvers[name] = async () => ({ url: url1 })
 
   await platform.navigation.open('/list/visit')
   await $goLevel2('/record/visit', 'A')
@@ -73,116 +74,130 @@ function guardOpenRecord(isChanged: boolean, save = async () => true) {
   }
   guardUnsavedChanges(page, { hasUnsavedChanges: () => isChanged && !isDropped, save, dropChanges })
   platform.events.on('app:saveCurrentForm', async () => {
-    const answer = { page: page.key, saved: await save() }
-    if (answer.saved) dropChanges()
-    platform.events.emit('app:savedCurrentForm', answer)
+    const result = { page: page.key, saved: await save() }
+    if (result.saved) dropChanges()
+    platform.events.emit('app:savedCurrentForm', result)
   })
   return page
 }
 
-it('takes one tap at a time, and the record of the latest one', async () => {
+it('ignores a click right after another one, and cancels a slow search on the next click', async () => {
   guardOpenRecord(false)
-  answers.archive = () =>
+  resolvers.archive = () =>
     new Promise((resolve) => {
       setTimeout(resolve, 2_000, { url: '/record/archive' })
     })
-  const slow = header.gotoPage(archive)
-  await header.gotoPage(contract)
-  expect(outcomes(1)).toEqual(['debounced'])
+  const slowNavigation = header.gotoPage(archiveEntry)
+  await header.gotoPage(contractEntry)
+  expect(getOutcomes(1)).toEqual(['debounced'])
 
   await vi.advanceTimersByTimeAsync(900)
-  await header.gotoPage(contract)
+  await header.gotoPage(contractEntry)
   await vi.advanceTimersByTimeAsync(2_000)
-  await slow
-  expect(route()).toBe('record/contract')
-  expect(outcomes(2)).toEqual(['navigated', 'overtaken'])
+  await slowNavigation
+  expect(getRoute()).toBe('record/contract')
+  expect(getOutcomes(2)).toEqual(['navigated', 'overtaken'])
 })
 
-it('leaves a doctor who went back meanwhile where he is', async () => {
+it('opens nothing if the doctor has gone back during the search', async () => {
   guardOpenRecord(false)
-  answers.archive = async () => {
+  resolvers.archive = async () => {
     await platform.navigation.back()
     return { url: '/record/archive' }
   }
-  await header.gotoPage(archive)
-  expect([route(), header.sought.value, outcomes(1)]).toEqual(['list/visit', undefined, ['overtaken']])
+  await header.gotoPage(archiveEntry)
+  expect([getRoute(), header.pendingEntry.value, getOutcomes(1)]).toEqual([
+    'list/visit',
+    undefined,
+    ['overtaken'],
+  ])
 })
 
 it.each<[string, MenuEntry, () => Promise<DetailResult>, string[], string]>([
-  ['it is open already', visit, async () => ({ url: '' }), ['已在当前编辑页'], 'already-here'],
-  ['there is none', archive, async () => ({ error: '暂无数据' }), ['暂无数据'], 'no-url'],
+  [
+    'it is already the selected one',
+    visitEntry,
+    async () => ({ url: '' }),
+    ['已在当前编辑页'],
+    'already-here',
+  ],
+  ['there is no other record', archiveEntry, async () => ({ error: '暂无数据' }), ['暂无数据'], 'no-url'],
   [
     'the database is busy',
-    archive,
+    archiveEntry,
     () => new Promise(() => {}),
     ['数据库繁忙，请稍后重试'],
     'precheck-timeout',
   ],
-  ['the look-up fails', archive, () => Promise.reject(new Error('damaged')), ['跳转出错了'], 'error'],
-])('stays with the open record and says why when %s', async (_case, target, resolver, toasts, outcome) => {
-  answers[target.name] = resolver
-  const followed = header.gotoPage(target)
+  ['the search fails', archiveEntry, () => Promise.reject(new Error('damaged')), ['跳转出错了'], 'error'],
+])('keeps the open record and says why if %s', async (_case, target, resolver, toasts, outcome) => {
+  resolvers[target.name] = resolver
+  const navigation = header.gotoPage(target)
   await vi.advanceTimersByTimeAsync(3_000)
-  await followed
+  await navigation
   expect(feedback.toasts).toEqual(toasts)
-  expect([route(), outcomes(1)]).toEqual(['record/visit', [outcome]])
+  expect([getRoute(), getOutcomes(1)]).toEqual(['record/visit', [outcome]])
 })
 
-const after = (ms: number, saved: boolean) => () =>
+const saveAfter = (ms: number, saved: boolean) => () =>
   new Promise<boolean>((resolve) => {
     setTimeout(resolve, ms, saved)
   })
 
 it.each([
-  ['cancel', after(0, true), 'record/visit'],
-  ['discard', after(0, true), 'record/archive'],
-  // The doctor reads a question meanwhile.
-  ['save', after(60_000, true), 'record/archive'],
-  ['save', after(0, false), 'record/visit'],
-])('with unsaved changes and the answer "%s" asks no second question', async (answer, save, end) => {
+  ['cancel', saveAfter(0, true), 'record/visit'],
+  ['discard', saveAfter(0, true), 'record/archive'],
+  // Saving takes a minute, because the doctor reads a question.
+  ['save', saveAfter(60_000, true), 'record/archive'],
+  ['save', saveAfter(0, false), 'record/visit'],
+])('asks only once about unsaved changes, with the answer "%s"', async (answer, save, expectedRoute) => {
   guardOpenRecord(true, save)
   feedback.answers.push(answer)
-  const followed = header.gotoPage(archive)
+  const navigation = header.gotoPage(archiveEntry)
   await vi.advanceTimersByTimeAsync(60_000)
-  await followed
+  await navigation
   expect(feedback.questions).toMatchObject([{ title: '切换到「archive」' }])
-  expect([route(), feedback.toasts]).toEqual([end, []])
+  expect([getRoute(), feedback.toasts]).toEqual([expectedRoute, []])
   expect(navigationState.pendingSwitchAfterSave).toBeUndefined()
 })
 
-it('looks for the records of the person that the form names by now', async () => {
+it('searches for the records of the resident who is now selected in the form', async () => {
   const page = guardOpenRecord(false)
-  const asked: string[] = []
-  answers.archive = async ({ certNum }) => {
-    asked.push(certNum)
+  const searchedNumbers: string[] = []
+  resolvers.archive = async ({ certNum }) => {
+    searchedNumbers.push(certNum)
     return { url: '/record/archive' }
   }
   setShownResident(page, { certNumId: 'B' })
-  await header.gotoPage(archive)
-  expect([asked, getOpenRecord()?.certNum]).toEqual([['B'], 'B'])
+  await header.gotoPage(archiveEntry)
+  expect([searchedNumbers, getOpenRecord()?.certNum]).toEqual([['B'], 'B'])
 })
 
 it.each([
-  ['the record below the settings', SETTINGS_PAGE, visit],
-  ['a record that another one of the resident covers', '/record/archive', visit],
-])('returns to %s instead of opening it again', async (_case, above, target) => {
+  ['the record below the settings', SETTINGS_PAGE, visitEntry],
+  ['a record below another one of the resident', '/record/archive', visitEntry],
+])('returns to %s instead of opening it again', async (_case, pageAbove, target) => {
   const { key } = guardOpenRecord(true)
-  if (above === SETTINGS_PAGE) await platform.navigation.open(above)
-  else await $goLevel2(above, 'A')
+  if (pageAbove === SETTINGS_PAGE) await platform.navigation.open(pageAbove)
+  else await $goLevel2(pageAbove, 'A')
   guardOpenRecord(false)
   await header.gotoPage(target)
   expect(platform.navigation.pages().map((page) => page.key)).toEqual([expect.any(Number), key])
   expect(feedback.questions).toEqual([])
 })
 
-it('asks on the way home about a record that the settings cover, and shows it', async () => {
+it('asks about unsaved changes below the settings before going home, and shows them', async () => {
   guardOpenRecord(true)
   await platform.navigation.open(SETTINGS_PAGE)
   await header.gotoPage('home')
-  expect([route(), feedback.questions.length, outcomes(1)]).toEqual(['record/visit', 1, ['confirm-popup']])
+  expect([getRoute(), feedback.questions.length, getOutcomes(1)]).toEqual([
+    'record/visit',
+    1,
+    ['confirm-popup'],
+  ])
 })
 
-it('goes home from a record, and back to the list below all records, which loads again', async () => {
+it('goes back to the list below several records and refreshes it, and then goes home', async () => {
   const refresh = vi.fn()
   platform.events.on('refresh', refresh)
   await platform.navigation.relaunch(recordKinds.household.list)
@@ -198,7 +213,7 @@ it('goes home from a record, and back to the list below all records, which loads
   expect(useAppStore()).toMatchObject({ moudleMenu: [], pageActive: '0' })
 })
 
-it('leads to the list of a record that was opened at the home page, with the menu around it', async () => {
+it('goes back to the list of a record that was opened from the home page, and shows its menu', async () => {
   const { list, page } = recordKinds.diabetes
   const pageList = [{ name: '糖尿病', type: '5', url: list }]
   navigationState.navMenuList = [{ id: MODULE_IDS.followUps, name: '随访', index: 0, pageList }]
@@ -206,15 +221,15 @@ it('leads to the list of a record that was opened at the home page, with the men
   await platform.navigation.relaunch(HOME_PAGE)
   await $goLevel2(page, 'A')
   await header.gotoBack()
-  expect(`/${route()}`).toBe(list)
+  expect(`/${getRoute()}`).toBe(list)
   expect(useAppStore()).toMatchObject({ moudleMenu: pageList, pageActive: '5' })
 })
 
-it('notes a click that led nowhere, and keeps only the latest ones', async () => {
+it('logs clicks that had no effect, and keeps the latest 24 entries', async () => {
   platform.navigation.relaunch = () => new Promise(() => {})
   for (let click = 0; click < 20; click++) {
     void header.gotoPage('home')
     await vi.advanceTimersByTimeAsync(800)
   }
-  expect(outcomes(24)).toEqual(Array(12).fill('no-result'))
+  expect(getOutcomes(24)).toEqual(Array(12).fill('no-result'))
 })

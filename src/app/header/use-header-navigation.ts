@@ -1,4 +1,4 @@
-/** What the entries of the header do: to a list, to another of the resident's records, home, or back. */
+/** Navigates from the header: to a list, to another record of the resident, home, or back. */
 import { computed, onScopeDispose } from 'vue'
 import { errorText } from '@/common/errors'
 import { getOpenRecord, type OpenRecord, returnToPage } from '@/navigation/open-record'
@@ -19,48 +19,48 @@ const MENU_LOCK_MS = 800
 const BACK_LOCK_MS = 400
 
 const kinds: readonly RecordKind[] = Object.values(recordKinds)
-/** Those with tabs between them share one entry of the menu. */
+/** Visit pages that are shown as tabs. They share one menu entry. */
 const tabPages = kinds.flatMap(({ tab, page }) => (tab ? [page] : []))
 
-const isList = ({ route }: OpenPage) => kinds.some(({ list }) => list === `/${route}`)
-const listOf = (record?: OpenRecord) =>
+const isListPage = ({ route }: OpenPage) => kinds.some(({ list }) => list === `/${route}`)
+const getListPage = (record?: OpenRecord) =>
   kinds.find(({ page }) => page === `/${record?.page.route}`)?.list ?? HOME_PAGE
 
-const leadsTo = ({ url, url1 = url }: MenuEntry, page: string) =>
+const opensPage = ({ url, url1 = url }: MenuEntry, page: string) =>
   url1 === page || (tabPages.includes(url1) && tabPages.includes(page))
 
 export function useHeaderNavigation() {
   const app = useAppStore()
-  let latest: TrackedClick | undefined
+  let latestClick: TrackedClick | undefined
   let isNavigating = false
   let unlockTimer: ReturnType<typeof setTimeout> | undefined
-  const { sought, switchRecord } = useRecordSwitch((click) => click !== latest)
+  const { pendingEntry, switchRecord } = useRecordSwitch((click) => click !== latestClick)
 
-  const record = computed(getOpenRecord)
-  const isDetailMenu = computed(() => record.value !== undefined)
+  const openRecord = computed(getOpenRecord)
+  const isDetailMenu = computed(() => openRecord.value !== undefined)
 
   const detailMenus = computed<readonly MenuEntry[]>(() => {
-    const pageList = navigationState.navMenuList.find(({ id }) => id === record.value?.moduleId)?.pageList
+    const pageList = navigationState.navMenuList.find(({ id }) => id === openRecord.value?.moduleId)?.pageList
     if (pageList?.length) return pageList
     return app.moudleMenu.length ? app.moudleMenu : getDefaultDetailMenu()
   })
 
-  /** A record without an entry of its own belongs to that of the page it was opened from. */
+  /** Records without a menu entry keep that of the page from which they were opened. */
   const activeMenuType = computed(
     () =>
-      detailMenus.value.find((entry) => leadsTo(entry, `/${record.value?.page.route}`))?.type ??
+      detailMenus.value.find((entry) => opensPage(entry, `/${openRecord.value?.page.route}`))?.type ??
       app.pageActive,
   )
 
-  /** One click at a time; taps that follow too soon are only noted. */
-  function begin(source: 'menu' | 'back', lockMs: number, entry?: MenuEntry): TrackedClick | undefined {
+  /** Returns undefined if the click follows too soon after the last one. */
+  function startClick(source: 'menu' | 'back', lockMs: number, entry?: MenuEntry): TrackedClick | undefined {
     const click = beginNavClickLog(source, entry, isNavigating)
     if (isNavigating) {
       click.settle('debounced')
       return undefined
     }
     isNavigating = true
-    latest = click
+    latestClick = click
     unlockTimer = setTimeout(() => {
       isNavigating = false
       click.expire(lockMs)
@@ -68,25 +68,25 @@ export function useHeaderNavigation() {
     return click
   }
 
-  /** Asks about the unsaved changes of the pages that the click would close. */
-  function mayFollow(click: TrackedClick, closing?: number): Promise<boolean> {
-    if (hasUnsavedChanges(closing)) click.settle('confirm-popup')
-    return confirmLeaving(closing)
+  /** Asks about unsaved changes in the pages that the click would close. */
+  function confirmNavigation(click: TrackedClick, closingCount?: number): Promise<boolean> {
+    if (hasUnsavedChanges(closingCount)) click.settle('confirm-popup')
+    return confirmLeaving(closingCount)
   }
 
-  /** A record may have been opened from another one, which isn't where the doctor wants to go. */
+  /** Returns to the last list, even if the record was opened from another record. */
   async function gotoBack(): Promise<void> {
-    const click = begin('back', BACK_LOCK_MS)
+    const click = startClick('back', BACK_LOCK_MS)
     if (!click) return
     try {
       const pages = platform.navigation.pages()
-      const list = pages.findLast(isList)
-      if (!(await mayFollow(click, list && pages.length - 1 - pages.indexOf(list)))) return
-      if (list) await returnToPage(list)
+      const listPage = pages.findLast(isListPage)
+      if (!(await confirmNavigation(click, listPage && pages.length - 1 - pages.indexOf(listPage)))) return
+      if (listPage) await returnToPage(listPage)
       else {
-        // A record that was left unsaved is opened from the home page, which has no module's menu.
+        // A record that was opened from the home page has no module menu yet.
         if (!app.moudleMenu.length) app.setActiveMenuList(detailMenus.value)
-        await $goLevel1(listOf(record.value))
+        await $goLevel1(getListPage(openRecord.value))
       }
       platform.events.emit('refresh', { refresh: true })
       click.settle('back')
@@ -97,16 +97,16 @@ export function useHeaderNavigation() {
   }
 
   async function gotoPage(target: MenuEntry | 'home'): Promise<void> {
-    const click = begin('menu', MENU_LOCK_MS, target === 'home' ? undefined : target)
-    if (click) await follow(target, click)
+    const click = startClick('menu', MENU_LOCK_MS, target === 'home' ? undefined : target)
+    if (click) await navigate(target, click)
   }
 
-  async function follow(target: MenuEntry | 'home', click: TrackedClick): Promise<void> {
+  async function navigate(target: MenuEntry | 'home', click: TrackedClick): Promise<void> {
     try {
-      // Modules without a way between a resident's records lead to their pages from a record, too.
-      if (target !== 'home' && target.routeKey && record.value)
-        return await switchRecord(record.value, target, click)
-      if (!(await mayFollow(click))) return
+      // Entries without a `routeKey` open their own page, even from a record.
+      if (target !== 'home' && target.routeKey && openRecord.value)
+        return await switchRecord(openRecord.value, target, click)
+      if (!(await confirmNavigation(click))) return
       if (target === 'home') {
         app.clearActiveMenuList()
         app.setPageActive('0')
@@ -122,5 +122,5 @@ export function useHeaderNavigation() {
 
   onScopeDispose(() => clearTimeout(unlockTimer))
 
-  return { isDetailMenu, detailMenus, activeMenuType, sought, gotoPage, gotoBack }
+  return { isDetailMenu, detailMenus, activeMenuType, pendingEntry, gotoPage, gotoBack }
 }

@@ -1,4 +1,7 @@
-/** From one of a resident's records to another: find it, ask about unsaved changes, open it in the place of this one. */
+/**
+ * Switches from one record of a resident to another: finds the record, asks about unsaved changes, and replaces the
+ * page.
+ */
 import { shallowRef } from 'vue'
 import { $toast } from '@/common/toast'
 import { fileLogger } from '@/logging/file-logger'
@@ -18,14 +21,14 @@ import type { TrackedClick } from './click-log'
 import { resolveWithTimeout } from './resolve-in-time'
 import { showBlockingToast } from './tell'
 
-/** A later click overtakes an earlier one that is still looking: the earlier one then opens nothing. */
+/** `isOvertaken` returns true if the doctor has clicked again. The earlier click then opens nothing. */
 export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
-  const certNum = () => getOpenRecord()?.certNum ?? ''
-  const topPage = () => platform.navigation.pages().at(-1)?.key
-  /** The entry whose record is being looked for. */
-  const sought = shallowRef<MenuEntry>()
+  const getCertNum = () => getOpenRecord()?.certNum ?? ''
+  const getTopPageKey = () => platform.navigation.pages().at(-1)?.key
+  /** The entry whose record is being searched for. */
+  const pendingEntry = shallowRef<MenuEntry>()
 
-  /** Nothing when the record can't be opened; the doctor has been told why. */
+  /** Returns undefined if there is no record to open, or if the doctor has moved on during the search. */
   async function findRecord(entry: MenuEntry, click: TrackedClick): Promise<DetailTarget | undefined> {
     const { routeKey = '' } = entry
     const resolver = DETAIL_ROUTES.get(routeKey)
@@ -34,57 +37,56 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
       click.settle('no-route', { routeKey })
       return undefined
     }
-    const shown = topPage()
-    sought.value = entry
-    const answer = await click.during(resolveWithTimeout(resolver, certNum())).finally(() => {
-      if (sought.value === entry) sought.value = undefined
+    const initialPageKey = getTopPageKey()
+    pendingEntry.value = entry
+    const result = await click.during(resolveWithTimeout(resolver, getCertNum())).finally(() => {
+      if (pendingEntry.value === entry) pendingEntry.value = undefined
     })
-    // Nor does it take the doctor away from a page that was opened since.
-    if (isOvertaken(click) || topPage() !== shown) {
+    if (isOvertaken(click) || getTopPageKey() !== initialPageKey) {
       click.settle('overtaken')
       return undefined
     }
-    if (!answer) {
+    if (!result) {
       fileLogger.error('NAV-CLICK', '详情查询超时', { routeKey })
       click.settle('precheck-timeout', { routeKey })
       showBlockingToast('数据库繁忙，请稍后重试')
       return undefined
     }
-    if ('url' in answer) return answer
-    click.settle('no-url', { message: answer.error })
-    showBlockingToast(answer.error)
+    if ('url' in result) return result
+    click.settle('no-url', { message: result.error })
+    showBlockingToast(result.error)
     return undefined
   }
 
-  /** A record of this kind that is still open below is returned to: a second copy would go its own way. */
-  async function open({ url, params, notice }: DetailTarget, click: TrackedClick): Promise<void> {
-    const isOpen = findOpenPage(normalizePagePath(url), certNum())
-    if (isOpen) await returnToPage(isOpen)
+  /** Returns to the record if it is still open below this page, because two open copies could overwrite each other. */
+  async function openDetail({ url, params, notice }: DetailTarget, click: TrackedClick): Promise<void> {
+    const openPage = findOpenPage(normalizePagePath(url), getCertNum())
+    if (openPage) await returnToPage(openPage)
     else {
       if (notice) $toast(notice)
-      await $goLevel2(url, certNum(), 'redirectTo', params)
+      await $goLevel2(url, getCertNum(), 'redirectTo', params)
     }
-    click.settle('navigated', { via: isOpen ? 'back' : 'redirectTo', url })
+    click.settle('navigated', { via: openPage ? 'back' : 'redirectTo', url })
   }
 
-  /** Asks the open page to save itself. It stays open unless it answers that it did, and says itself why it didn't. */
+  /** Asks the page to save its record. Returns false if it doesn't; the page has then told the doctor why. */
   async function saveOpenRecord({ key }: OpenPage, item: MenuEntry): Promise<boolean> {
     navigationState.pendingSwitchAfterSave = { item, curPageActive: useAppStore().pageActive }
-    const saved = await new Promise<boolean>((resolve) => {
-      const stopListening = platform.events.on('app:savedCurrentForm', (answer) => {
-        if (answer.page !== key) return
+    const isSaved = await new Promise<boolean>((resolve) => {
+      const stopListening = platform.events.on('app:savedCurrentForm', (result) => {
+        if (result.page !== key) return
         stopListening()
-        resolve(answer.saved)
+        resolve(result.saved)
       })
       platform.events.emit('app:saveCurrentForm')
     })
     navigationState.pendingSwitchAfterSave = undefined
-    return saved
+    return isSaved
   }
 
   async function switchRecord({ page }: OpenRecord, entry: MenuEntry, click: TrackedClick): Promise<void> {
-    const isCovered = topPage() !== page.key
-    // The doctor sees the record that the next questions are about.
+    const isCovered = getTopPageKey() !== page.key
+    // Shows the record that the next question is about.
     if (!(await returnToPage(page))) return click.settle('confirm-popup')
     if (entry.url1 && normalizePagePath(entry.url1) === page.route) {
       if (isCovered) return click.settle('navigated', { via: 'back' })
@@ -94,20 +96,20 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
     const target = await findRecord(entry, click)
     if (!target) return
     const guard = findPageGuard(page)
-    if (guard && !guard.hasUnsavedChanges()) return open(target, click)
+    if (guard && !guard.hasUnsavedChanges()) return openDetail(target, click)
 
     click.settle('confirm-popup')
     const canSave = guard !== undefined && findPage(page.route)?.savesOnSwitch === true
     const answer = await askSwitchMenu(entry.name1 || entry.name || '目标模块', canSave, guard?.subject?.())
     if (answer === 'discard') {
       guard?.dropChanges()
-      await open(target, click)
+      await openDetail(target, click)
     } else if (answer === 'save' && (await saveOpenRecord(page, entry))) {
-      // Saving may have changed what there is to open.
-      const found = await findRecord(entry, click)
-      if (found) await open(found, click)
+      // Searches again, because saving may have changed the result.
+      const newTarget = await findRecord(entry, click)
+      if (newTarget) await openDetail(newTarget, click)
     }
   }
 
-  return { sought, switchRecord }
+  return { pendingEntry, switchRecord }
 }

@@ -2,34 +2,34 @@ import { shallowRef, watch } from 'vue'
 import type { Credentials } from '@/api/credentials'
 import type { SyncForm } from '@/sync/sync-form'
 
-export type Errors<Fields> = { [Field in keyof Fields]?: string }
+export type FormErrors<Fields> = { [Field in keyof Fields]?: string }
 
-const LONGEST_ACCOUNT = 30
+const MAX_ACCOUNT_LENGTH = 30
 
-export function checkCredentials({ account, password, passwordMd5 }: Credentials): Errors<Credentials> {
-  const errors: Errors<Credentials> = {}
+export function checkCredentials({ account, password, passwordMd5 }: Credentials): FormErrors<Credentials> {
+  const errors: FormErrors<Credentials> = {}
   if (!account) errors.account = '请输入用户名'
-  else if (account.length > LONGEST_ACCOUNT) errors.account = `账户长度在1到${LONGEST_ACCOUNT}个字符`
+  else if (account.length > MAX_ACCOUNT_LENGTH) errors.account = `账户长度在1到${MAX_ACCOUNT_LENGTH}个字符`
   if (!password && !passwordMd5) errors.password = '请输入正确的密码'
   return errors
 }
 
-export function checkSyncForm(form: SyncForm): Errors<SyncForm> {
-  const errors: Errors<SyncForm> = checkCredentials(form)
+export function checkSyncForm(form: SyncForm): FormErrors<SyncForm> {
+  const errors: FormErrors<SyncForm> = checkCredentials(form)
   if (!form.posturl) errors.posturl = '请输入服务器地址'
   return errors
 }
 
-/** What is wrong with a form shows when somebody sends it, and goes as soon as it is mended. */
-export function useFormErrors<Form extends object>(form: Form, check: (form: Form) => Errors<Form>) {
-  const errors = shallowRef<Errors<Form>>({})
+/** Shows errors only after the doctor has submitted the form. They disappear as soon as they are corrected. */
+export function useFormErrors<Form extends object>(form: Form, check: (form: Form) => FormErrors<Form>) {
+  const errors = shallowRef<FormErrors<Form>>({})
   const hasErrors = () => Object.keys(errors.value).length > 0
-  const checkNow = () => {
+  const validate = () => {
     errors.value = check(form)
     return !hasErrors()
   }
   watch(form, () => {
-    if (hasErrors()) checkNow()
+    if (hasErrors()) validate()
   })
-  return { errors, isRight: checkNow }
+  return { errors, validate }
 }

@@ -1,4 +1,4 @@
-/** The few texts that follow the device's language; everything else is written in the pages. */
+/** Texts in the language of the device. All other texts are only Chinese. */
 const texts = {
   'zh-Hans': {
     'login.field.username': '账号',
@@ -22,12 +22,12 @@ const texts = {
 
 type Locale = keyof typeof texts
 
-function localeOf(language: string): Locale {
+function getLocale(language: string): Locale {
   if (/^zh\b.*\b(hant|tw|hk|mo)\b/i.test(language)) return 'zh-Hant'
   return /^en\b/i.test(language) ? 'en' : 'zh-Hans'
 }
 
-const locale = localeOf(globalThis.navigator?.language ?? '')
+const locale = getLocale(globalThis.navigator?.language ?? '')
 
 export function t(key: keyof (typeof texts)['zh-Hans']): string {
   return texts[locale][key]

@@ -3,17 +3,18 @@ import { getLoginInfo } from '@/config/cache'
 import { hasDownloadedGrids } from '@/sync/merge/seen'
 
 /**
- * Who logs in after a synchronisation. In some places each doctor synchronises with an own account, in others all do with
- * one that nobody works with, or with that of a colleague: what is written then mustn't go up in its owner's name.
- * Answers that account, the one that stands in the login form, or nobody's.
+ * Returns the account for the login form after a synchronisation, or an empty string if the doctor has to enter it. The
+ * synchronisation may have used a shared account or that of a colleague. The doctor mustn't log in with it, because
+ * records are uploaded in the name of the logged-in account.
  */
-export function getAccountToLogIn(synchronised: string, standing: string): string {
-  const { account: last = '' } = getLoginInfo()
-  const worksHere = (account: string) => recentAccounts.all().some((known) => known.account === account)
-  const doctor = worksHere(standing) ? standing : last
-  if (!doctor || doctor === synchronised) return synchronised
-  const isShared = !worksHere(synchronised) && hasDownloadedGrids(synchronised)
-  if (hasDownloadedGrids(doctor) && !isShared) return synchronised
-  // Yesterday's doctor stands there by itself, anybody else was chosen.
-  return worksHere(synchronised) && standing === last ? '' : standing
+export function getAccountToLogIn(syncAccount: string, formAccount: string): string {
+  const { account: lastAccount = '' } = getLoginInfo()
+  const hasLoggedIn = (account: string) =>
+    recentAccounts.all().some((recentAccount) => recentAccount.account === account)
+  const doctorAccount = hasLoggedIn(formAccount) ? formAccount : lastAccount
+  if (!doctorAccount || doctorAccount === syncAccount) return syncAccount
+  const isShared = !hasLoggedIn(syncAccount) && hasDownloadedGrids(syncAccount)
+  if (hasDownloadedGrids(doctorAccount) && !isShared) return syncAccount
+  // The form contains the last account by default, so it doesn't show who is using the device now.
+  return hasLoggedIn(syncAccount) && formAccount === lastAccount ? '' : formAccount
 }
