@@ -1,4 +1,4 @@
-/** Imports point downwards only, so that a change reaches no further than what stands above it. */
+/** Each folder may import only from the folders before it, so that a change affects only the folders after it. */
 import { readdirSync, readFileSync } from 'node:fs'
 import { join, normalize } from 'node:path'
 import { expect, it } from 'vitest'
@@ -28,18 +28,19 @@ const LAYERS = [
   'app',
 ]
 
-const IMPORT = /(?:from|import)\s*(\(?)\s*'([^']+)'/g
+const IMPORT_PATTERN = /(?:from|import)\s*(\(?)\s*'([^']+)'/g
 
 /**
- * What a module says of its kind of records belongs to `records`, which lists them all. What it loads on demand
- * belongs to the module.
+ * The registration of a module counts as a part of `records`, which lists all kinds of records. What it imports on
+ * demand isn't checked.
  */
-const REGISTRATION = /^modules\/[^/]+\/registration(\.ts)?$/
+const REGISTRATION_PATTERN = /^modules\/[^/]+\/registration(\.ts)?$/
 
-/** The folder below `src`, and the folder in that one: "modules", "archive". */
-const placeOf = (path: string): string[] => (REGISTRATION.test(path) ? ['records'] : path.split('/'))
+/** Returns the folder below `src` and the one in it, such as "modules" and "archive". */
+const getFolders = (path: string): string[] =>
+  REGISTRATION_PATTERN.test(path) ? ['records'] : path.split('/')
 
-function target(file: string, imported: string): string {
+function resolveImport(file: string, imported: string): string {
   if (imported.startsWith('@/')) return imported.slice(2)
   return imported.startsWith('.') ? normalize(join(file, '..', imported)) : ''
 }
@@ -47,29 +48,33 @@ function target(file: string, imported: string): string {
 const imports = readdirSync('src', { recursive: true, encoding: 'utf8' })
   .filter((file) => /\.(ts|vue)$/.test(file) && !file.endsWith('.test.ts') && file.includes('/'))
   .flatMap((file) =>
-    [...readFileSync(join('src', file), 'utf8').matchAll(IMPORT)]
-      .filter(([, onDemand]) => !(onDemand && REGISTRATION.test(file)))
-      .map(([, , imported]) => ({ file, from: placeOf(file), to: placeOf(target(file, imported!)) })),
+    [...readFileSync(join('src', file), 'utf8').matchAll(IMPORT_PATTERN)]
+      .filter(([, onDemand]) => !(onDemand && REGISTRATION_PATTERN.test(file)))
+      .map(([, , imported]) => ({
+        file,
+        from: getFolders(file),
+        to: getFolders(resolveImport(file, imported!)),
+      })),
   )
 
-const named = (found: typeof imports) => found.map(({ file, to }) => `${file} ← ${to.join('/')}`)
+const describeImports = (found: typeof imports) => found.map(({ file, to }) => `${file} ← ${to.join('/')}`)
 
-it('knows every folder', () => {
+it('lists every folder', () => {
   const folders = readdirSync('src', { withFileTypes: true }).flatMap((entry) =>
     entry.isDirectory() ? entry.name : [],
   )
   expect([...LAYERS].sort()).toEqual(folders.sort())
 })
 
-it.each(LAYERS)('%s imports nothing from above', (layer) => {
+it.each(LAYERS)('%s imports nothing from a higher layer', (layer) => {
   const level = LAYERS.indexOf(layer)
-  const upwards = imports.filter(({ from, to }) => from[0] === layer && LAYERS.indexOf(to[0]!) > level)
-  expect(named(upwards)).toEqual([])
+  const upwardImports = imports.filter(({ from, to }) => from[0] === layer && LAYERS.indexOf(to[0]!) > level)
+  expect(describeImports(upwardImports)).toEqual([])
 })
 
 it('lets no module import another one', () => {
-  const across = imports.filter(
+  const importsBetweenModules = imports.filter(
     ({ from, to }) => from[0] === 'modules' && to[0] === 'modules' && from[1] !== to[1],
   )
-  expect(named(across)).toEqual([])
+  expect(describeImports(importsBetweenModules)).toEqual([])
 })

@@ -1,4 +1,4 @@
-/** Whoever taps beside it and corrects it at once has changed nothing: tried in every field of the forms with rules. */
+/** Makes a typo in each field of the forms and corrects it at once. The record to save must stay the same. */
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
 import { omitInapplicableValues, toCodes } from './forms/conditions'
@@ -25,44 +25,44 @@ beforeEach(() => {
   setActivePinia(createPinia())
 })
 
-/** The keys of its boxes and buttons. */
-const typedIn = (field: Field): string[] => {
+/** Returns the keys of the values that the doctor enters in the field. */
+const getInputKeys = (field: Field): string[] => {
   if (field.kind === 'event') return field.tick ? [field.tick] : []
   return field.kind === 'pair' ? [...field.keys] : keysOf(field).slice(0, 1)
 }
 
-/** The last option is mostly "其他", which asks for more. */
-function filledIn(form: Form, field: Field): FormRecord {
-  const all = (value: unknown) => Object.fromEntries(keysOf(field).map((key) => [key, value]))
+/** Selects the last option, because it is mostly "其他", which shows further fields. */
+function getFilledValues(form: Form, field: Field): FormRecord {
+  const fillAll = (value: unknown) => Object.fromEntries(keysOf(field).map((key) => [key, value]))
   switch (field.kind) {
     case 'text':
-      return all('记')
+      return fillAll('记')
     case 'number':
     case 'pair':
     case 'slot':
-      return all('70')
+      return fillAll('70')
     case 'date':
-      return all('2026-12-01')
+      return fillAll('2026-12-01')
     case 'event':
       return field.tick ? { [field.tick]: true, [field.date]: '2026-12-01' } : {}
     case 'choice':
     case 'select':
     case 'choices': {
       const code = form.options(field.options).at(-1)?.value ?? ''
-      return { ...all('记'), [field.key]: field.kind === 'choices' && field.asList ? [code] : code }
+      return { ...fillAll('记'), [field.key]: field.kind === 'choices' && field.asList ? [code] : code }
     }
     default:
       return {}
   }
 }
 
-/** What else somebody could say there, by mistake. */
-function slipsIn(form: Form, field: Field, value: unknown): unknown[] {
+/** Returns wrong values that the doctor could enter by mistake. */
+function getTypos(form: Form, field: Field, value: unknown): unknown[] {
   if (field.kind === 'event') return [value !== true]
   if (field.kind === 'date') return ['2026-11-03', '2027-02-01']
   if (field.kind === 'text' || field.kind === 'number' || field.kind === 'pair') return ['', '7', '168']
   if (!('options' in field)) return []
-  // What can't be taken back is corrected by another choice.
+  // A choice that can't be cleared has no way back to an empty value.
   if (field.kind === 'choice' && !field.clearable && !value) return []
   const codes = form.options(field.options).map((option) => option.value)
   if (field.kind !== 'choices') return codes.filter((code) => code !== value)
@@ -70,18 +70,18 @@ function slipsIn(form: Form, field: Field, value: unknown): unknown[] {
   return [...others, []].map((chosen) => (field.asList ? chosen : chosen.join()))
 }
 
-/** Each value in which what a save stores differs from what it would store without the slip. */
-function leftBy(form: Form, record: FormRecord, field: Field, key: string, slip: unknown): string[] {
+/** Returns the saved values that are different after a typo and its correction. */
+function findDifferences(form: Form, record: FormRecord, field: Field, key: string, typo: unknown): string[] {
   const event = ['text', 'number', 'pair'].includes(field.kind) ? 'input' : 'change'
   form.load(record)
-  for (const value of [slip, record[key] ?? '']) {
+  for (const value of [typo, record[key] ?? '']) {
     form.set(field, key, value, event)
     form.blur(field, value)
   }
   const [expected, now] = [record, form.record].map((one) => omitInapplicableValues(form, {}, one))
   return Object.entries(now!).flatMap(([one, value]) => {
     const before = expected![one] ?? ''
-    return String(value ?? '') === String(before) ? [] : `${field.label} ${slip}: ${one} ${before} → ${value}`
+    return String(value ?? '') === String(before) ? [] : `${field.label} ${typo}: ${one} ${before} → ${value}`
   })
 }
 
@@ -111,18 +111,18 @@ it.each<[name: string, table: () => FormDefinition]>([
         openServices() {},
       }),
   ],
-])('leaves nothing of a slip in the form: %s', (_, makeTable) => {
-  const table = makeTable()
-  const form = useForm({ definition: table, record: {}, settings: () => settings })
-  const fields = table.cards.flatMap((card) => card.fields).filter(({ kind }) => kind !== 'resident')
-  const blank = Object.fromEntries(fields.flatMap(keysOf).map((key) => [key, '']))
-  const filled = Object.assign({}, blank, ...fields.map((field) => filledIn(form, field)))
-  const left = [{}, blank, filled].flatMap((record) =>
+])('saves the same record after a corrected typo in the form: %s', (_, makeTable) => {
+  const definition = makeTable()
+  const form = useForm({ definition, record: {}, settings: () => settings })
+  const fields = definition.cards.flatMap((card) => card.fields).filter(({ kind }) => kind !== 'resident')
+  const blankRecord = Object.fromEntries(fields.flatMap(keysOf).map((key) => [key, '']))
+  const filledRecord = Object.assign({}, blankRecord, ...fields.map((field) => getFilledValues(form, field)))
+  const differences = [{}, blankRecord, filledRecord].flatMap((record) =>
     fields.flatMap((field) =>
-      typedIn(field).flatMap((key) =>
-        slipsIn(form, field, record[key]).flatMap((slip) => leftBy(form, record, field, key, slip)),
+      getInputKeys(field).flatMap((key) =>
+        getTypos(form, field, record[key]).flatMap((typo) => findDifferences(form, record, field, key, typo)),
       ),
     ),
   )
-  expect(left).toEqual([])
+  expect(differences).toEqual([])
 })

@@ -13,7 +13,7 @@ import { omitInapplicableValues } from './conditions'
 import { type Form, type FormCondition, type FormDefinition, type FormRecord, keysOf } from './types'
 import { useForm } from './use-form'
 
-/** Returns answers that meet the condition, or don’t. */
+/** Returns answers that meet the condition, or don't. */
 function answersFor(form: Form, condition: FormCondition, holds: boolean): FormRecord {
   if ('not' in condition) return answersFor(form, condition.not, !holds)
   if ('all' in condition || 'any' in condition) {

@@ -2,7 +2,7 @@
 import { parseDay, storedTimeToDay, today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { hasAnyValue, isRecord, toText } from '@/common/values'
-import { bodyMassIndex } from '@/forms/measured/body-mass'
+import { getBodyMassIndex } from '@/forms/measured/body-mass'
 import { type CarriedOverValues, carryOver } from '@/forms/natures'
 import { type FormDefinition, findField, keysOf } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
@@ -41,7 +41,7 @@ function fillGapsFromVisit(
   const [height, weight, bmi] = [importMapping.height, importMapping.weight, importMapping.bmi].map(
     (mapping) => getShownKeys(mapping)[0]!,
   )
-  if (isMissing(bmi!)) record[bmi!] = bodyMassIndex(record[weight!], record[height!]) || record[bmi!]
+  if (isMissing(bmi!)) record[bmi!] = getBodyMassIndex(record[weight!], record[height!]) || record[bmi!]
   return { ...recordOfToday, record, read: storedRecord, isConverted: true }
 }
 

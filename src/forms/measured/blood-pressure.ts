@@ -1,11 +1,11 @@
-/** The blood pressure, typed and checked in the same way wherever a form asks for it. */
+/** The field and the validation rules for blood pressure, which all forms share. */
 import { numberWithin, required, type ValidationRules } from '@/forms/checks'
 import type { PairField } from '@/forms/types'
 
-type Keys<K extends string> = readonly [systolic: K, diastolic: K]
+type PressureKeys<K extends string> = readonly [systolic: K, diastolic: K]
 
 export const pressureField = <K extends string>(
-  keys: Keys<K>,
+  keys: PressureKeys<K>,
   others: Partial<PairField<K>> = {},
 ): PairField<K> => ({
   kind: 'pair',
@@ -17,26 +17,29 @@ export const pressureField = <K extends string>(
   ...others,
 })
 
-type Highest = readonly [systolic: number, diastolic: number]
+type PressureMaximums = readonly [systolic: number, diastolic: number]
 
-const USUAL: Highest = [220, 160]
+const DEFAULT_MAXIMUMS: PressureMaximums = [220, 160]
 
-/** Where the pressure is only noted, also one that needs help at once can be stored. */
-export const WIDE_PRESSURE_LIMITS: Highest = [300, 200]
+/** For forms that only record the blood pressure, so that the values of an emergency can be saved, too. */
+export const WIDE_PRESSURE_LIMITS: PressureMaximums = [300, 200]
 
-const upper = (highest: number) => numberWithin(50, highest, `收缩压要在50-${highest}`)
-const lower = (highest: number) => numberWithin(40, highest, `舒张压要在40-${highest}`)
+const systolicRule = (highest: number) => numberWithin(50, highest, `收缩压要在50-${highest}`)
+const diastolicRule = (highest: number) => numberWithin(40, highest, `舒张压要在40-${highest}`)
 
-/** For a form that doesn't insist on a measurement. */
+/** For forms in which the blood pressure may be missing. */
 export const optionalPressureRules = (
-  [systolic, diastolic]: Keys<string>,
-  highest = USUAL,
+  [systolic, diastolic]: PressureKeys<string>,
+  highest = DEFAULT_MAXIMUMS,
 ): ValidationRules => ({
-  [systolic]: upper(highest[0]),
-  [diastolic]: lower(highest[1]),
+  [systolic]: systolicRule(highest[0]),
+  [diastolic]: diastolicRule(highest[1]),
 })
 
-export const pressureRules = ([systolic, diastolic]: Keys<string>, highest = USUAL): ValidationRules => ({
-  [systolic]: [required('收缩压不能为空'), upper(highest[0])],
-  [diastolic]: [required('舒张压不能为空'), lower(highest[1])],
+export const pressureRules = (
+  [systolic, diastolic]: PressureKeys<string>,
+  highest = DEFAULT_MAXIMUMS,
+): ValidationRules => ({
+  [systolic]: [required('收缩压不能为空'), systolicRule(highest[0])],
+  [diastolic]: [required('舒张压不能为空'), diastolicRule(highest[1])],
 })

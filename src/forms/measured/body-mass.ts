@@ -2,26 +2,26 @@ import { fillDerivedValues } from '@/forms/natures'
 import type { FieldHandler } from '@/forms/types'
 import { combineHandlers, withUndo } from '@/forms/way-back'
 
-/** From kilograms and centimetres; empty without either. */
-export const bodyMassIndex = (weight: unknown, height: unknown): string => {
+/** Calculates the index from kilograms and centimetres. Returns an empty text if one of them is missing. */
+export const getBodyMassIndex = (weight: unknown, height: unknown): string => {
   const metres = Number.parseFloat(String(height)) / 100
   const index = Number.parseFloat(String(weight)) / metres ** 2
   return Number.isFinite(index) && index > 0 ? index.toFixed(2) : ''
 }
 
 /**
- * Fills the index of each weight, under the keys that the form has for them. It may be corrected until weight or height
- * change again.
+ * Creates a field handler that calculates the body mass index for each weight. `indexKeys` maps the key of a weight to
+ * that of its index. The doctor can correct an index; it is calculated again when a weight or the height changes.
  */
 export const createBodyMassIndexHandler = (
-  indexes: Readonly<Record<string, string>>,
-  height = 'height',
+  indexKeys: Readonly<Record<string, string>>,
+  heightKey = 'height',
 ): FieldHandler =>
   combineHandlers(
-    Object.entries(indexes).map(([weight, key]) =>
-      withUndo([key], [...Object.keys(indexes), height], (form) => {
-        const index = bodyMassIndex(form.record[weight], form.record[height])
-        if (index) fillDerivedValues(form, [weight, height], { [key]: index })
+    Object.entries(indexKeys).map(([weight, key]) =>
+      withUndo([key], [...Object.keys(indexKeys), heightKey], (form) => {
+        const index = getBodyMassIndex(form.record[weight], form.record[heightKey])
+        if (index) fillDerivedValues(form, [weight, heightKey], { [key]: index })
       }),
     ),
   )

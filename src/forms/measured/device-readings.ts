@@ -1,4 +1,4 @@
-/** Readings of the devices, which arrive while a form is open. */
+/** Fills the readings of measuring devices into the open form. */
 import { shallowRef, watch } from 'vue'
 import { formatDate, parseDay, today } from '@/common/dates'
 import { $toast } from '@/common/toast'
@@ -15,110 +15,125 @@ import type {
 import { useLungTests, useReadings } from '@/devices/use-readings'
 import type { Form, FormRecord } from '@/forms/types'
 
-const nameOf = (devType: DeviceType) => findBoundDevice(devType)?.title || getTypeTitle(devType)
+const getDeviceName = (devType: DeviceType) => findBoundDevice(devType)?.title || getTypeTitle(devType)
 
-/** "10:32", on another day "12-20 10:32"; empty when nobody knows. */
+/** Returns "10:32", or "12-20 10:32" for another day. Empty if the time is unknown. */
 function describeTime(time: number): string {
   if (!time) return ''
   const date = new Date(time)
   return formatDate(date, date.toDateString() === new Date().toDateString() ? 'HH:MM' : 'mm-dd HH:MM')
 }
 
-/** "10:32 血压计测得" */
+/** Returns a text such as "10:32 血压计测得". */
 export const describeReading = (devType: DeviceType, measuredAt: number) =>
-  `${describeTime(measuredAt)} ${nameOf(devType)}测得`.trim()
+  `${describeTime(measuredAt)} ${getDeviceName(devType)}测得`.trim()
 
-/** A reading, whatever measured it. */
-type Measured = MeasuredValues[ReadingType] & Pick<DeviceReading, 'devType' | 'measuredAt'>
+type AnyReading = MeasuredValues[ReadingType] & Pick<DeviceReading, 'devType' | 'measuredAt'>
 
-function describeValues(reading: Measured): string {
+function describeValues(reading: AnyReading): string {
   if ('highPressure' in reading) return `${reading.highPressure}/${reading.lowPressure}`
   if ('weight' in reading)
     return [reading.high && `${reading.high}cm`, `${reading.weight}kg`].filter(Boolean).join(' ')
   return String('value' in reading ? reading.value : reading.spo2)
 }
 
-/** What is measured now fills a record of today, as long as it isn't stored. Into any other one the doctor takes it. */
-function takesReadings({ record, state }: Form): boolean {
+/**
+ * Returns whether readings are filled in without a question. This requires a record of today that wasn't saved since it
+ * was opened.
+ */
+function acceptsReadings({ record, state }: Form): boolean {
   const day = parseDay(record.followupDate || state.day)
   return !state.saved && (!day || day >= today())
 }
 
 /**
- * What arrives while the doctor looks at an earlier visit waits until they are back. During a save it waits, too: only
- * then is it known whether the record is still open. When the doctor was deciding whose record it is, or the form has
- * got another resident meanwhile, it may be somebody else's.
+ * Delays readings during a save, while an earlier record is shown, and while the doctor is asked whose record it is. If
+ * the resident may have changed meanwhile, the reading no longer counts as certain.
  */
-function onceFree<Measured>(form: Form, take: (measured: Measured, isOurs: boolean) => void) {
+function delayWhileBusy<Reading>(
+  form: Form,
+  onReading: (reading: Reading, isResidentCertain: boolean) => void,
+) {
   const { state } = form
   const isBusy = () => state.locked === true || state.saving === true || state.undecided === true
-  /** The last that is the resident's, and the last that may not be: neither takes the other's place. */
-  const waiting = new Map<boolean, () => void>()
+  /** The last reading that certainly belongs to the resident, and the last one that may not. */
+  const pendingReadings = new Map<boolean, () => void>()
   watch(isBusy, (busy) => {
     if (busy) return
-    const takes = [...waiting.values()]
-    waiting.clear()
-    for (const takeNow of takes) takeNow()
+    const handlers = [...pendingReadings.values()]
+    pendingReadings.clear()
+    for (const handler of handlers) handler()
   })
-  return (measured: Measured, isOurs: boolean) => {
-    if (!isBusy()) return take(measured, isOurs)
+  return (reading: Reading, isResidentCertain: boolean) => {
+    if (!isBusy()) return onReading(reading, isResidentCertain)
     const { residentSince, undecided } = state
-    if (!waiting.size && !state.saving && !undecided) $toast('已收到测量值，返回当前随访后填入')
-    waiting.set(isOurs, () => take(measured, isOurs && !undecided && residentSince === state.residentSince))
+    if (!pendingReadings.size && !state.saving && !undecided) $toast('已收到测量值，返回当前随访后填入')
+    pendingReadings.set(isResidentCertain, () =>
+      onReading(reading, isResidentCertain && !undecided && residentSince === state.residentSince),
+    )
   }
 }
 
-/** Many clocks leave the seconds out. */
-const UNCERTAIN_MS = 60_000
+/** The clocks of many devices have no seconds. */
+const CLOCK_TOLERANCE_MS = 60_000
 
-/** What may be somebody else's stands beside its field until the doctor takes it, the newest alone. */
-function createOffers(form: Form) {
-  let offered: { key: string; measuredAt: number } | undefined
-  const isOffered = () => offered !== undefined && form.suggestions[offered.key] !== undefined
+/**
+ * Returns a function that suggests a reading beside its field, because it may belong to another resident. Only the
+ * latest reading is suggested.
+ */
+function createSuggester(form: Form) {
+  let lastSuggestion: { key: string; measuredAt: number } | undefined
+  const hasSuggestion = () =>
+    lastSuggestion !== undefined && form.suggestions[lastSuggestion.key] !== undefined
   watch(
     () => form.state.residentSince,
     () => {
       for (const key of Object.keys(form.suggestions)) delete form.suggestions[key]
     },
   )
-  return (reading: Measured, record: FormRecord, take: () => void) => {
+  return (reading: AnyReading, record: FormRecord, take: () => void) => {
     const [key] = Object.keys(record)
-    const isKnown = Object.entries(record).every(([key, value]) => Number(form.record[key]) === Number(value))
+    const isAlreadyEntered = Object.entries(record).every(
+      ([key, value]) => Number(form.record[key]) === Number(value),
+    )
     const { devType, measuredAt } = reading
-    // Some forms keep a value that they don't ask for. There is nothing beside which it could stand.
-    if (!key || isKnown || !form.shownKeys().includes(key)) return
-    if (isOffered() && measuredAt && measuredAt < offered!.measuredAt - UNCERTAIN_MS) return
-    if (!isOffered()) $toast(`收到${nameOf(devType)}的测量值，请核对后填入`)
+    // Some forms store a value without having a field that could show the suggestion.
+    if (!key || isAlreadyEntered || !form.shownKeys().includes(key)) return
+    if (hasSuggestion() && measuredAt && measuredAt < lastSuggestion!.measuredAt - CLOCK_TOLERANCE_MS) return
+    if (!hasSuggestion()) $toast(`收到${getDeviceName(devType)}的测量值，请核对后填入`)
     const text = `${describeReading(devType, measuredAt)} ${describeValues(reading)}`
     form.suggestions[key] = { text: measuredAt ? text : `${text}，时间不明`, take }
-    offered = { key, measuredAt }
+    lastSuggestion = { key, measuredAt }
   }
 }
 
-/** Whom the form is about, and since when. */
-const about = ({ record, state }: Form) => ({
+/** Tells `useReadings` whose record is open, and since when. */
+const getResidentInfo = ({ record, state }: Form) => ({
   resident: () => String(record.certNumId ?? ''),
   since: () => Number(state.residentSince ?? 0),
 })
 
-/** Takes what `toRecord` makes of a reading. */
-function takeReadings<Type extends ReadingType>(
+/**
+ * Fills in readings of these devices, as converted by `toRecord`. If the doctor has to decide, the reading is only
+ * suggested.
+ */
+function useFormReadings<Type extends ReadingType>(
   form: Form,
   devices: readonly Type[],
   toRecord: (reading: DeviceReading<Type>) => FormRecord,
-  offer = createOffers(form),
-  measure = form.enterValues,
+  suggest = createSuggester(form),
+  enterValues = form.enterValues,
 ): void {
-  const receive = (reading: DeviceReading<Type>, isOurs: boolean) => {
+  const onReading = (reading: DeviceReading<Type>, isResidentCertain: boolean) => {
     const record = toRecord(reading)
     const issues = 'issues' in reading ? reading.issues : []
     const origin = [describeReading(reading.devType, reading.measuredAt), ...issues].join('；')
-    const take = () => measure(record, origin)
-    const isFree = !Object.keys(record).some(form.isTyped)
-    if (isOurs && isFree && takesReadings(form)) take()
-    else offer(reading, record, take)
+    const fillIn = () => enterValues(record, origin)
+    const canOverwrite = !Object.keys(record).some(form.isTyped)
+    if (isResidentCertain && canOverwrite && acceptsReadings(form)) fillIn()
+    else suggest(reading, record, fillIn)
   }
-  useReadings(devices, onceFree(form, receive), about(form))
+  useReadings(devices, delayWhileBusy(form, onReading), getResidentInfo(form))
 }
 
 interface PressureKeys {
@@ -127,68 +142,78 @@ interface PressureKeys {
   heart?: string
 }
 
-/** Nobody cuffs more people ahead. */
-const MOST_REPLACED = 3
+/** Enough for the residents who are measured while the doctor is still filling in this form. */
+const MAX_REPLACED_READINGS = 3
 
 /**
- * A second measurement takes the place of the first. In a full room it may be the next resident's already, so what it has
- * replaced stays readable beside it. The keys of one value stand together.
+ * Enters a reading, and shows the one that it replaces beside it: in a busy room, the new reading may already belong to
+ * the next resident. Each of the `keyGroups` holds one value, such as both pressures.
  */
-function measureAgain(form: Form, parts: readonly string[][], values: FormRecord, text: string): void {
+function replaceReading(
+  form: Form,
+  keyGroups: readonly string[][],
+  values: FormRecord,
+  origin: string,
+): void {
   const { record, origins } = form
-  const known = parts.map((keys) => {
-    const said = () => keys.map((key) => record[key]).join('/')
+  const formerValues = keyGroups.map((keys) => {
+    const getText = () => keys.map((key) => record[key]).join('/')
     const isOfToday = keys.every((key) => !isBlank(record[key]) && origins[key]?.day === undefined)
-    return { keys, said, before: said(), isOfToday, replaced: origins[keys[0]!]?.replaced ?? [] }
+    return { keys, getText, formerText: getText(), isOfToday, replaced: origins[keys[0]!]?.replaced ?? [] }
   })
-  form.enterValues(values, text)
-  for (const { keys, said, before, isOfToday, replaced } of known) {
-    const last = isOfToday && before !== said() ? [before, ...replaced].slice(0, MOST_REPLACED) : replaced
-    if (last.length)
-      for (const key of keys) if (origins[key]) origins[key] = { ...origins[key], replaced: last }
+  form.enterValues(values, origin)
+  for (const { keys, getText, formerText, isOfToday, replaced } of formerValues) {
+    const replacedReadings =
+      isOfToday && formerText !== getText()
+        ? [formerText, ...replaced].slice(0, MAX_REPLACED_READINGS)
+        : replaced
+    if (replacedReadings.length)
+      for (const key of keys) if (origins[key]) origins[key] = { ...origins[key], replaced: replacedReadings }
   }
 }
 
-/** Takes what was measured, under the keys that the form has for it at that moment. */
-export function usePressureReadings(form: Form, keysNow: PressureKeys | (() => PressureKeys)): void {
-  const keysOf = () => (typeof keysNow === 'function' ? keysNow() : keysNow)
+/**
+ * Fills in blood pressure and pulse. `pressureKeys` is a function if the keys depend on what the form already contains.
+ */
+export function usePressureReadings(form: Form, pressureKeys: PressureKeys | (() => PressureKeys)): void {
+  const getKeys = () => (typeof pressureKeys === 'function' ? pressureKeys() : pressureKeys)
   const toRecord = (reading: MeasuredValues['YUWELL-BPM']) => {
-    const keys = keysOf()
-    const values = Object.keys(keys) as (keyof PressureKeys)[]
-    // Beside the pressure of a monitor, the pulse stays that the doctor has counted.
-    const measured = values.filter(
+    const keys = getKeys()
+    const valueNames = Object.keys(keys) as (keyof PressureKeys)[]
+    // A pulse that the doctor has typed isn't replaced by that of the blood pressure monitor.
+    const namesToFill = valueNames.filter(
       (value) => reading[value] && !(value === 'heart' && form.isTyped(String(keys.heart))),
     )
-    return Object.fromEntries(measured.map((value) => [keys[value], String(reading[value])]))
+    return Object.fromEntries(namesToFill.map((value) => [keys[value], String(reading[value])]))
   }
-  const measure: Form['enterValues'] = (values, text) => {
-    const { highPressure, lowPressure, heart } = keysOf()
-    const parts = [[highPressure, lowPressure], [heart]].map((keys) =>
+  const enterPressure: Form['enterValues'] = (values, origin) => {
+    const { highPressure, lowPressure, heart } = getKeys()
+    const keyGroups = [[highPressure, lowPressure], [heart]].map((keys) =>
       keys.filter((key) => key !== undefined && key in values),
     )
-    measureAgain(form, parts as string[][], values, text)
+    replaceReading(form, keyGroups as string[][], values, origin)
   }
-  takeReadings(form, ['Bioland-BPM', 'YUWELL-BPM'], toRecord, undefined, measure)
+  useFormReadings(form, ['Bioland-BPM', 'YUWELL-BPM'], toRecord, undefined, enterPressure)
 }
 
 export const useGlucoseReadings = (form: Form, key: string) =>
-  takeReadings(form, ['Bioland-BGM'], ({ value }) => ({ [key]: String(value) }))
+  useFormReadings(form, ['Bioland-BGM'], ({ value }) => ({ [key]: String(value) }))
 
 export const useTemperatureReadings = (form: Form, key: string) =>
-  takeReadings(form, ['Bioland-IT'], ({ value }) => ({ [key]: String(value) }))
+  useFormReadings(form, ['Bioland-IT'], ({ value }) => ({ [key]: String(value) }))
 
-/** Centimetres and kilograms, of which a scale may give one alone. */
+/** Fills in height in centimetres and weight in kilograms. Some scales send only one of them. */
 export const useBodyReadings = (
   form: Form,
   toRecord: (measured: { height?: number; weight?: number }) => FormRecord,
-) => takeReadings(form, ['SH'], ({ high, weight }) => toRecord({ height: high, weight }))
+) => useFormReadings(form, ['SH'], ({ high, weight }) => toRecord({ height: high, weight }))
 
 /**
- * The oximeter reports as long as the finger is in it, and the form follows until it is saved. Its panel shows the last
- * values in any case. Answers what takes those over.
+ * Updates the oxygen saturation until the record is saved, because an oximeter sends values continuously. Returns a
+ * function that fills in the values shown in the panel of the oximeter.
  */
 export function useOxygenReadings(form: Form, toRecord: (spo2: number) => FormRecord) {
-  takeReadings(
+  useFormReadings(
     form,
     ['PULSE-OXIMETER'],
     ({ spo2 }) => (spo2 ? toRecord(spo2) : {}),
@@ -199,20 +224,20 @@ export function useOxygenReadings(form: Form, toRecord: (spo2: number) => FormRe
 }
 
 /**
- * Each test that is made with the spirometer while the form is open. `toRecord` may ask the doctor about it. Answers the
- * last one that may be somebody else's: the spirometer's panel shows it all the same.
+ * Fills in the tests that are made with the spirometer while the form is open. Returns the last test that may belong to
+ * another resident, so that the panel of the spirometer can show it.
  */
 export function useLungTestReadings(
   form: Form,
   toRecord: (test: CopdLungFunctionRecord) => Promise<FormRecord>,
 ) {
-  const doubtful = shallowRef<CopdLungFunctionRecord>()
-  const take = async (test: CopdLungFunctionRecord, isOurs: boolean) => {
-    if (!isOurs) doubtful.value = test
-    if (!isOurs || !takesReadings(form))
-      return $toast(`收到${nameOf('COPD-RESP')}的测量值，请核对后点“使用当前数据”`)
+  const doubtfulTest = shallowRef<CopdLungFunctionRecord>()
+  const onTest = async (test: CopdLungFunctionRecord, isResidentCertain: boolean) => {
+    if (!isResidentCertain) doubtfulTest.value = test
+    if (!isResidentCertain || !acceptsReadings(form))
+      return $toast(`收到${getDeviceName('COPD-RESP')}的测量值，请核对后点“使用当前数据”`)
     form.enterValues(await toRecord(test), describeReading('COPD-RESP', test.timestamp))
   }
-  useLungTests(onceFree(form, take), about(form))
-  return doubtful
+  useLungTests(delayWhileBusy(form, onTest), getResidentInfo(form))
+  return doubtfulTest
 }

@@ -1,40 +1,37 @@
-/**
- * Questions whose answers score, and what the scores mean together. A form shows them as fields, or `QuestionsView.vue`
- * does with their total.
- */
+/** Questionnaires whose answers have scores. They are shown as fields of a form, or by `QuestionsView.vue`. */
 import { isBlank } from '@/common/values'
 import type { FormRecord, SingleChoiceField } from '../types'
 
 interface Answer {
   text: string
   score: number
-  /** What the record keeps of it; the score when left out. */
+  /** The value to store, if it isn't the score. */
   value?: string
-  /** What the record holds besides. */
+  /** Further values to store with this answer. */
   also?: FormRecord
-  /** Stands above the text. */
+  /** Shown above the text. */
   heading?: string
 }
 
 export interface Question {
-  /** The record's field for the answer. */
+  /** The key of the answer in the record. */
   key: string
-  /** Before the title, and where the question is spoken of. */
+  /** Shown before the title. */
   number?: number
   title: string
-  /** What the lowest score says, and the highest one, in place of the title. */
+  /** Describe the lowest and the highest score. Shown instead of the title. */
   ends?: readonly [string, string]
   options: readonly Answer[]
 }
 
-/** What holds for a value from here on, up to the next band or to the last value that it covers. */
+/** A range of scores. It ends at `to`, or where the next one begins. */
 export interface ScoreBand {
   from: number
   to?: number
 }
 
-/** What a total means. */
-export interface Meaning extends ScoreBand {
+/** The meaning of the total scores in this range. */
+export interface ScoreMeaning extends ScoreBand {
   text: string
   severity?: string
   color?: string
@@ -43,24 +40,23 @@ export interface Meaning extends ScoreBand {
 export interface Questionnaire {
   title: string
   questions: readonly Question[]
-  /** Stands before the total. */
+  /** Shown before the total score. */
   footer: string
-  /** Follows the total. */
+  /** Shown after the total score. */
   unit?: string
-  /** From the lowest to the highest. */
-  bands: readonly Meaning[]
+  /** In ascending order. */
+  bands: readonly ScoreMeaning[]
 }
 
 export const getQuestionLabel = ({ number, title }: Question): string =>
   number === undefined ? title : `${number}. ${title}`
 
-const codeOf = ({ value, score }: Answer): string => value ?? String(score)
+const getAnswerCode = ({ value, score }: Answer): string => value ?? String(score)
 
-/** The answers as choices. */
 export const getAnswerOptions = ({ options }: Question) =>
-  options.map((answer) => ({ value: codeOf(answer), text: answer.text, heading: answer.heading }))
+  options.map((answer) => ({ value: getAnswerCode(answer), text: answer.text, heading: answer.heading }))
 
-export const questionFields = (questions: readonly Question[]): SingleChoiceField[] =>
+export const createQuestionFields = (questions: readonly Question[]): SingleChoiceField[] =>
   questions.map((question) => ({
     kind: 'choice',
     label: getQuestionLabel(question),
@@ -69,35 +65,38 @@ export const questionFields = (questions: readonly Question[]): SingleChoiceFiel
     wide: true,
   }))
 
-const answerOf = ({ options }: Question, chosen: unknown): Answer | undefined =>
-  options.find((answer) => codeOf(answer) === String(chosen))
+const findAnswer = ({ options }: Question, chosen: unknown): Answer | undefined =>
+  options.find((answer) => getAnswerCode(answer) === String(chosen))
 
-/** What the record holds once this answer is chosen; nothing for one that the question doesn't have. */
+/** Returns the values to store for the selected answer. Empty if the question has no such answer. */
 export function getAnswerValues(question: Question, chosen: unknown): FormRecord {
-  const answer = answerOf(question, chosen)
+  const answer = findAnswer(question, chosen)
   return answer ? { [question.key]: answer.value ?? answer.score, ...answer.also } : {}
 }
 
 export const findUnansweredQuestions = (questions: readonly Question[], record: FormRecord): Question[] =>
   questions.filter(({ key }) => isBlank(record[key]))
 
-/** A score of another wording counts as well; what nobody has answered adds nothing. */
+/**
+ * If the question has no such answer, as in records with an older version of the question, the stored number is used as
+ * the score. A missing answer scores 0.
+ */
 export const getScore = (question: Question, record: FormRecord): number => {
   const chosen = record[question.key]
-  return answerOf(question, chosen)?.score ?? (Number(chosen) || 0)
+  return findAnswer(question, chosen)?.score ?? (Number(chosen) || 0)
 }
 
 export const sumScores = (questions: readonly Question[], record: FormRecord): number =>
   questions.reduce((sum, question) => sum + getScore(question, record), 0)
 
-/** None until every question has an answer: the sum of some makes an illness look milder than it is. */
+/** Returns undefined until all questions are answered, because a partial sum would make an illness look milder. */
 export const sumScoresIfComplete = (
   questions: readonly Question[],
   record: FormRecord,
 ): number | undefined =>
   findUnansweredQuestions(questions, record).length ? undefined : sumScores(questions, record)
 
-/** None for a value that no band covers. */
+/** Returns undefined if no band contains the value. */
 export const findBand = <Found extends ScoreBand>(
   bands: readonly Found[],
   value: number,

@@ -1,7 +1,7 @@
 /** The form of a COPD screening: the resident's data and the questionnaire. */
 import { getDoctorOptions } from '@/dictionary/dict-data'
 import { createOptions } from '@/dictionary/options/option'
-import { type Questionnaire, questionFields } from '@/forms/questions/questionnaire'
+import { createQuestionFields, type Questionnaire } from '@/forms/questions/questionnaire'
 import type { Card, FormDefinition } from '@/forms/types'
 import { createEmptyTexts } from '@/records/blank'
 import { residentFields } from '@/visits/form/resident-fields'
@@ -67,7 +67,10 @@ export const createScreeningForm = ({ title, questions }: Questionnaire): FormDe
     residentCard,
     {
       title,
-      fields: [...questionFields(questions), { kind: 'slot', name: 'total', label: '总分', wide: true }],
+      fields: [
+        ...createQuestionFields(questions),
+        { kind: 'slot', name: 'total', label: '总分', wide: true },
+      ],
     },
   ],
 })

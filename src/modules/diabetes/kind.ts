@@ -2,7 +2,7 @@
 
 import { partten } from '@/dictionary'
 import { translateCodes } from '@/forms/codes'
-import { bodyMassIndex } from '@/forms/measured/body-mass'
+import { getBodyMassIndex } from '@/forms/measured/body-mass'
 import { blankDiabetesArchive, diabetesCompletenessKeys } from '@/records/diabetes'
 import { CopdToDm, HbpToDm } from '@/visits/conversions'
 import { getVisitRecordKind, type VisitKind } from '@/visits/kind'
@@ -32,7 +32,7 @@ export const diabetesVisit: VisitKind = {
     const signs = readRecentBodyMeasurements(certNumId)
     if (!signs) return undefined
     const { height, weight, bodyMassIndex: known } = signs.record
-    const currentBodMasIndx = bodyMassIndex(weight, height) || known
+    const currentBodMasIndx = getBodyMassIndex(weight, height) || known
     return { record: { height, currentWeight: weight, currentBodMasIndx }, day: signs.day }
   },
   archive: {

@@ -2,7 +2,7 @@ import { isEmptyFor } from '@/common/emptiness'
 import { partten } from '@/dictionary'
 import { translateCodes } from '@/forms/codes'
 import { type KeyMapping, mapRecord } from '@/forms/map-record'
-import { bodyMassIndex } from '@/forms/measured/body-mass'
+import { getBodyMassIndex } from '@/forms/measured/body-mass'
 import type { FormRecord } from '@/forms/types'
 import type { ImportField } from './fields'
 import type { ImportMapping, ValueMapping } from './place'
@@ -71,6 +71,6 @@ export function convertValues(source: FormRecord, from: ImportMapping, to: Impor
   const [height, weight, existingBmi] = (['height', 'weight', 'bmi'] as const).map(
     (name) => values[getShownKeys(to[name])[0] ?? ''],
   )
-  const bmi = isEmpty(existingBmi) && bodyMassIndex(weight, height)
+  const bmi = isEmpty(existingBmi) && getBodyMassIndex(weight, height)
   return bmi ? { ...values, ...convertValue({ bmi }, 'bmi', to.bmi) } : values
 }
