@@ -1,4 +1,4 @@
-/** What a constitution record demands, and that it is about somebody old. */
+/** Validates a constitution record: its required fields, and the resident's age. */
 import { getAnalysisIdCard } from '@/common/id-card'
 import { $toast } from '@/common/toast'
 import { toText } from '@/common/values'
@@ -16,8 +16,8 @@ export const constitutionRules: ValidationRules = {
   waistline: required('BMI不能为空'),
 }
 
-/** Answers false for somebody who is too young for the questionnaire, and says so. */
-export function isOldEnough({ record, settings }: Form): boolean {
+/** Returns false if the resident is too young for the questionnaire, and tells the doctor. */
+export function validateAge({ record, settings }: Form): boolean {
   const certNumId = toText(record.certNumId)
   if (certNumId.length !== 18) return true
   const age = getAnalysisIdCard(certNumId, 'age')

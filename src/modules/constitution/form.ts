@@ -1,4 +1,4 @@
-/** The questionnaire on the constitution of somebody over 65: whom it is about, the answers, and what follows. */
+/** The form of a constitution record: the resident, the questionnaire, the results, and the signs. */
 import { getAnalysisIdCard } from '@/common/id-card'
 import { toText } from '@/common/values'
 import { tcmConsultation } from '@/dictionary/tables/constitution-findings'
@@ -6,9 +6,9 @@ import { createBodyMassIndexHandler } from '@/forms/measured/body-mass'
 import { residentIdentityFields } from '@/forms/resident-boxes'
 import type { FormDefinition, TextField } from '@/forms/types'
 
-const renewIndex = createBodyMassIndexHandler({ weight: 'waistline' })
+const updateBodyMassIndex = createBodyMassIndexHandler({ weight: 'waistline' })
 
-const sign = ([key, { label }]: [string, { label: string }]): TextField => ({
+const createSignField = ([key, { label }]: [string, { label: string }]): TextField => ({
   kind: 'text',
   label: `${label}：`,
   key,
@@ -20,7 +20,7 @@ export const constitutionForm: FormDefinition = {
     {
       title: '居民',
       fields: [
-        ...residentIdentityFields.map((box) => ({ ...box, marked: true })),
+        ...residentIdentityFields.map((field) => ({ ...field, marked: true })),
         { kind: 'slot', label: '指导医生', name: 'doctor', key: 'assesDocId', marked: true },
         { kind: 'date', label: '体检日期', key: 'assesTime', marked: true, nature: 'own' },
         {
@@ -30,7 +30,7 @@ export const constitutionForm: FormDefinition = {
           marked: true,
           short: true,
           placeholder: '请输入',
-          on: { blur: renewIndex },
+          on: { blur: updateBodyMassIndex },
         },
         {
           kind: 'number',
@@ -40,7 +40,7 @@ export const constitutionForm: FormDefinition = {
           short: true,
           placeholder: '请输入',
           nature: 'measured',
-          on: { blur: renewIndex },
+          on: { blur: updateBodyMassIndex },
         },
         {
           kind: 'number',
@@ -67,6 +67,6 @@ export const constitutionForm: FormDefinition = {
       title: '体质与指导',
       fields: [{ kind: 'slot', label: '体质与指导', name: 'results', namesItself: true, wide: true }],
     },
-    { title: '四诊', fields: Object.entries(tcmConsultation).map(sign) },
+    { title: '四诊', fields: Object.entries(tcmConsultation).map(createSignField) },
   ],
 }

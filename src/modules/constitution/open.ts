@@ -1,4 +1,7 @@
-/** What the page of a constitution record begins with: a stored one, or a new one with what is known of the resident. */
+/**
+ * Loads a constitution record for its page, or creates one, with data from the resident's visit or archive if there is
+ * any.
+ */
 import { today } from '@/common/dates'
 import { findModel } from '@/database/connection'
 import { buildResidentCondition } from '@/database/residents'
@@ -20,25 +23,28 @@ async function findConstitution(condition: string, values: unknown[]): Promise<O
   return row && { record: constitutionRowToForm(row), id: row.appId }
 }
 
-/** With which the doctor goes on: the server would keep a second one beside it. */
+/** Finds the resident's record of this day, so that it is continued. The server would store a second one beside it. */
 export async function findConstitutionOfDay(
   certNumId: string,
   day = today(),
 ): Promise<OpenedRecord | undefined> {
-  const found = await findConstitution(`${buildResidentCondition()} AND assesTime = ?2`, [certNumId, day])
-  return found && { ...found, isFound: true }
+  const openedRecord = await findConstitution(`${buildResidentCondition()} AND assesTime = ?2`, [
+    certNumId,
+    day,
+  ])
+  return openedRecord && { ...openedRecord, isFound: true }
 }
 
-/** The list names the record by its key, and the page by `id` what it has open. */
+/** The list passes the row ID as `appId`, and the page passes it as `id` to reload its record. */
 export async function openConstitution({ appId, id = appId, type }: PageQuery): Promise<OpenedRecord> {
   if (id) {
-    const found = await findConstitution('appId = ?', [id])
-    if (!found) throw new RecordDeletedError('找不到这份中医药记录，可能已被删除')
-    return found
+    const openedRecord = await findConstitution('appId = ?', [id])
+    if (!openedRecord) throw new RecordDeletedError('找不到这份中医药记录，可能已被删除')
+    return openedRecord
   }
-  const { record, ...known }: Partial<OpenedRecord> =
+  const { record, ...details }: Partial<OpenedRecord> =
     type === 'nav'
       ? await createFromHandedOver(constitutionForm, constitutionImport, findConstitutionOfDay)
       : {}
-  return { ...known, record: { ...createBlankConstitution(), assesTime: today(), ...record } }
+  return { ...details, record: { ...createBlankConstitution(), assesTime: today(), ...record } }
 }

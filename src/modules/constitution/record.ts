@@ -1,4 +1,4 @@
-/** One identification of an elderly resident's constitution, as the form has it and as its row does. */
+/** Converts constitution records between the form and the table. */
 import { dayToTime } from '@/common/dates'
 import { flatten, unflatten } from '@/common/flatten'
 import { generateLocalRowId } from '@/common/row-id'
@@ -13,11 +13,11 @@ import { constitutionQuestions, constitutions, evaluateAnswers } from './scoring
 const table = 'chineseMedicine'
 type Row = TableRow<typeof table>
 
-/** Where the picker of the guiding doctor keeps the last choice. */
+/** Storage key of the doctor who was last selected as assessor. */
 export const DOCTOR_KEY = 'kvotcmAssesDocInfo'
 
-/** What uploads and deletions note, and what is made anew with each save. */
-const NOTES = [
+/** Columns that the form doesn't contain, because saves, uploads and deletions write them. */
+const MANAGED_COLUMNS = [
   keyOf(table),
   'reason',
   'statusName',
@@ -28,44 +28,50 @@ const NOTES = [
   'healthineseMedicineResultList',
 ]
 
-const columns = Object.keys(model[table]).filter((column) => !NOTES.includes(column))
+const formColumns = Object.keys(model[table]).filter((column) => !MANAGED_COLUMNS.includes(column))
 
 const blankResult = { bodyTypeResult: '', careInstruction: [], deficiencyOfMass: 0, desc1: '' }
 
-const withResults = (rows: readonly FormRecord[]): FormRecord =>
+const toResultFields = (rows: readonly FormRecord[]): FormRecord =>
   flatten({ results: Object.fromEntries(constitutions.map((_, i) => [i, { ...blankResult, ...rows[i] }])) })
 
 export function createBlankConstitution(): FormRecord {
   const { name, doctorNo } = getDefaultDoctor(DOCTOR_KEY)
   return {
-    ...Object.fromEntries(columns.map((column) => [column, column.endsWith('Score') ? 0 : ''])),
-    ...withResults([]),
+    ...Object.fromEntries(formColumns.map((column) => [column, column.endsWith('Score') ? 0 : ''])),
+    ...toResultFields([]),
     assesDocId: doctorNo,
     assesDoc: name,
   }
 }
 
 export function constitutionRowToForm(row: Row): FormRecord {
-  const record = Object.fromEntries(columns.map((column) => [column, row[column as keyof Row] ?? '']))
+  const record = Object.fromEntries(formColumns.map((column) => [column, row[column as keyof Row] ?? '']))
   const results = toRecords(parseExactJson(toText(row.healthineseMedicineResultList)))
-  const isLost = results.length < constitutions.length && constitutionQuestions.some(({ key }) => record[key])
-  if (!isLost) return { ...record, ...withResults(results) }
-  // They follow from the answers, whatever has become of them. What the doctor wrote in the columns stays.
-  const written = Object.entries(record).filter(([, value]) => !isBlank(value))
-  return { ...record, ...withResults(results), ...evaluateAnswers(record), ...Object.fromEntries(written) }
+  const areResultsLost =
+    results.length < constitutions.length && constitutionQuestions.some(({ key }) => record[key])
+  if (!areResultsLost) return { ...record, ...toResultFields(results) }
+  // Recalculates the lost results from the answers, and keeps the values that the other columns still have.
+  const storedEntries = Object.entries(record).filter(([, value]) => !isBlank(value))
+  return {
+    ...record,
+    ...toResultFields(results),
+    ...evaluateAnswers(record),
+    ...Object.fromEntries(storedEntries),
+  }
 }
 
 export function formToConstitutionRow(record: FormRecord): RowValues<typeof table> {
   const results = unflatten(record).results as Record<number, FormRecord>
-  const rows = constitutions.map(({ bodyType }, i) => {
+  const resultRows = constitutions.map(({ bodyType }, i) => {
     const { careInstruction, desc1, ...row } = results[i] ?? {}
     const advice = Array.isArray(careInstruction) && careInstruction.length ? careInstruction : ''
     return { bodyType, ...row, careInstruction: advice, ...(desc1 ? { desc1 } : {}) }
   })
   return {
-    ...Object.fromEntries(columns.map((column) => [column, record[column]])),
+    ...Object.fromEntries(formColumns.map((column) => [column, record[column]])),
     id: toText(record.id) || String(generateLocalRowId()),
     examDateTamp: dayToTime(record.assesTime, 'utc') ?? null,
-    healthineseMedicineResultList: JSON.stringify(rows),
+    healthineseMedicineResultList: JSON.stringify(resultRows),
   }
 }

@@ -5,14 +5,18 @@ import { constitutionRowToForm, formToConstitutionRow } from './record'
 import { constitution } from './registration'
 
 export async function saveConstitution(edit: RecordEdit): Promise<SavedRow> {
-  const { before, ...saved } = await saveRecord({
+  const { before, ...savedRecord } = await saveRecord({
     table: 'chineseMedicine',
     edit,
     toRecord: constitutionRowToForm,
     columns: formToConstitutionRow,
   })
-  const { certNumId, assesTime } = saved.record
+  const { certNumId, assesTime } = savedRecord.record
   if (edit.id === undefined)
-    deleteInterruptedFormsOf(constitution.page, certNumId, (begun) => begun.assesTime === assesTime)
-  return { ...saved, told: getFormerResidentWarning(before, saved.record) }
+    deleteInterruptedFormsOf(
+      constitution.page,
+      certNumId,
+      (interruptedRecord) => interruptedRecord.assesTime === assesTime,
+    )
+  return { ...savedRecord, told: getFormerResidentWarning(before, savedRecord.record) }
 }

@@ -1,4 +1,4 @@
-/** Sets of answers under a name: one for each constitution, and those that doctors keep for themselves. */
+/** Templates: named sets of answers. There is a preset for each constitution, and doctors add their own. */
 import { requestMedicineTemplates } from '@/api/endpoints'
 import type { ApiReply } from '@/api/request'
 import { toRecords, toText } from '@/common/values'
@@ -9,21 +9,24 @@ import { parseExactJson } from '@/platform/exact-json'
 import { formToConstitutionRow } from './record'
 import { constitutionQuestions, evaluateAnswers } from './scoring'
 
-const KEY = 'oldMenTcmMouldList'
-/** Names with times of the versions that have been here and on the server: they can go where a newer one comes. */
+const TEMPLATES_KEY = 'oldMenTcmMouldList'
+/**
+ * Storage key of the template versions that were both on this device and on the server. If a newer version replaces
+ * them, nothing is lost.
+ */
 const EXCHANGED_KEY = 'oldMenTcmMouldExchanged'
 
 export interface ConstitutionTemplate extends FormRecord {
-  /** When it was made, in whole seconds. */
+  /** The creation time in ms, rounded down to a second. It identifies the template. */
   idml: number
   titleml: string
 }
 
-/** Every question is answered with 1 but these. */
-type Answers = Readonly<Record<number, number>>
+/** Scores by question number. All other questions have the score 1. */
+type PresetScores = Readonly<Record<number, number>>
 
-// biome-ignore format: a table reads best with a line for each template
-const PRESETS: readonly [titleml: string, idml: number, answers: Answers][] = [
+// biome-ignore format: one line per template is easier to read
+const PRESET_SCORES: readonly [titleml: string, idml: number, answers: PresetScores][] = [
   ['气虚质', 1669969275000, { 1: 2, 2: 4, 3: 3, 4: 3, 14: 3, 31: 4 }],
   ['平和质', 1669969460000, { 1: 5 }],
   ['阳虚质', 1669968728000, { 1: 2, 11: 4, 12: 3, 13: 4, 29: 4 }],
@@ -35,7 +38,7 @@ const PRESETS: readonly [titleml: string, idml: number, answers: Answers][] = [
   ['特禀质', 1669969443000, { 1: 4, 15: 4, 17: 3, 18: 3, 20: 4, 31: 4 }],
 ]
 
-const presets: readonly ConstitutionTemplate[] = PRESETS.map(([titleml, idml, answers]) => ({
+const presetTemplates: readonly ConstitutionTemplate[] = PRESET_SCORES.map(([titleml, idml, answers]) => ({
   ...Object.assign(
     {},
     ...constitutionQuestions.map((question) => getAnswerValues(question, answers[question.number] ?? 1)),
@@ -44,28 +47,28 @@ const presets: readonly ConstitutionTemplate[] = PRESETS.map(([titleml, idml, an
   idml,
 }))
 
-/** They come with the application, and come back when a doctor's own one of that name is deleted. */
-export const isPreset = (template: ConstitutionTemplate): boolean => presets.includes(template)
+/** Presets come with the application. A doctor's template of the same name hides a preset until it is deleted. */
+export const isPreset = (template: ConstitutionTemplate): boolean => presetTemplates.includes(template)
 
-/** One that can't be read costs that one only. */
-const isTemplate = (one: FormRecord): one is ConstitutionTemplate =>
-  typeof one.titleml === 'string' && constitutionQuestions.some(({ key }) => typeof one[key] === 'number')
+/** Skips damaged entries, so that the other templates stay available. */
+const isTemplate = (entry: FormRecord): entry is ConstitutionTemplate =>
+  typeof entry.titleml === 'string' && constitutionQuestions.some(({ key }) => typeof entry[key] === 'number')
 
-const listOf = (stored: unknown): ConstitutionTemplate[] =>
+const parseTemplates = (stored: unknown): ConstitutionTemplate[] =>
   toRecords(typeof stored === 'string' ? parseExactJson(stored) : stored).filter(isTemplate)
 
-const keep = (templates: readonly ConstitutionTemplate[]) =>
-  platform.storage.set(KEY, JSON.stringify(templates.filter((one) => !isPreset(one))))
+const writeTemplates = (templates: readonly ConstitutionTemplate[]) =>
+  platform.storage.set(TEMPLATES_KEY, JSON.stringify(templates.filter((template) => !isPreset(template))))
 
-/** The presets that nobody has replaced come first. */
+/** Returns the presets that the doctor hasn't replaced, followed by the stored templates. */
 export function readTemplates(): ConstitutionTemplate[] {
-  const stored = listOf(platform.storage.get(KEY))
-  const titles = new Set(stored.map(({ titleml }) => titleml))
-  return [...presets.filter(({ titleml }) => !titles.has(titleml)), ...stored]
+  const storedTemplates = parseTemplates(platform.storage.get(TEMPLATES_KEY))
+  const titles = new Set(storedTemplates.map(({ titleml }) => titleml))
+  return [...presetTemplates.filter(({ titleml }) => !titles.has(titleml)), ...storedTemplates]
 }
 
-/** Whom the answers were about is nobody's business who uses them. */
-function templateOf(record: FormRecord, titleml: string): ConstitutionTemplate {
+/** Omits the resident's data, because other doctors may use the template. */
+function createTemplate(record: FormRecord, titleml: string): ConstitutionTemplate {
   const {
     id: _,
     barcodeNum: __,
@@ -78,20 +81,22 @@ function templateOf(record: FormRecord, titleml: string): ConstitutionTemplate {
 }
 
 export const addTemplate = (record: FormRecord, titleml: string) =>
-  keep([...readTemplates(), templateOf(record, titleml)])
+  writeTemplates([...readTemplates(), createTemplate(record, titleml)])
 
-/** All of this name; answers false when there are none. A preset gives way to the doctor's own version. */
+/** Replaces all templates with this title, a preset as well. Returns false if there are none. */
 export function replaceTemplate(record: FormRecord, titleml: string): boolean {
   const templates = readTemplates()
-  const isWanted = (one: ConstitutionTemplate) => one.titleml === titleml
-  keep(templates.map((one) => (isWanted(one) ? templateOf(record, titleml) : one)))
-  return templates.some(isWanted)
+  const hasTitle = (template: ConstitutionTemplate) => template.titleml === titleml
+  writeTemplates(
+    templates.map((template) => (hasTitle(template) ? createTemplate(record, titleml) : template)),
+  )
+  return templates.some(hasTitle)
 }
 
 export const deleteTemplate = ({ idml }: ConstitutionTemplate) =>
-  keep(readTemplates().filter((one) => one.idml !== idml))
+  writeTemplates(readTemplates().filter((template) => template.idml !== idml))
 
-/** The template's answers. A question that it leaves open keeps its answer. */
+/** Omits questions that the template leaves open, so that their answers stay in the form. */
 export const getTemplateAnswers = (template: ConstitutionTemplate): FormRecord =>
   Object.assign(
     {},
@@ -100,48 +105,53 @@ export const getTemplateAnswers = (template: ConstitutionTemplate): FormRecord =
       .map((question) => getAnswerValues(question, template[question.key])),
   )
 
-const USUAL = { text: '', day: '' }
+const TEMPLATE_ORIGIN = { text: '', day: '' }
 
-/** What it brings gives way to what the resident who is named next has answered that day. */
+/** Marks the values as copied, so that they don't overwrite the answers of a record that the resident already has. */
 export function applyTemplate(form: Form, template: ConstitutionTemplate): void {
-  const fill = (answers: FormRecord) =>
-    form.fill(answers, Object.fromEntries(Object.keys(answers).map((key) => [key, USUAL])))
-  fill(getTemplateAnswers(template))
-  fill(evaluateAnswers(form.record))
+  const fillAsCopied = (answers: FormRecord) =>
+    form.fill(answers, Object.fromEntries(Object.keys(answers).map((key) => [key, TEMPLATE_ORIGIN])))
+  fillAsCopied(getTemplateAnswers(template))
+  fillAsCopied(evaluateAnswers(form.record))
 }
 
-/** Also the doctor's own version of one. The server gets only what has another name. */
-const isOfPreset = ({ titleml }: ConstitutionTemplate) => PRESETS.some(([title]) => title === titleml)
+/** Also true for a doctor's own version of a preset. Those aren't backed up. */
+const hasPresetTitle = ({ titleml }: ConstitutionTemplate) =>
+  PRESET_SCORES.some(([title]) => title === titleml)
 
-const ownTemplates = () => readTemplates().filter((one) => !isOfPreset(one))
+const readTemplatesForBackup = () => readTemplates().filter((template) => !hasPresetTitle(template))
 
-/** What the server keeps. It keeps one list for everybody who uses it. */
-function keptIn(reply: ApiReply | undefined): ConstitutionTemplate[] {
-  const kept = typeof reply?.data === 'string' ? parseExactJson(reply.data) : reply?.data
-  return String(reply?.code) === '200' && Array.isArray(kept) ? listOf(kept) : []
+/** Returns the templates in the reply. The server has one list for all its users. */
+function parseServerTemplates(reply: ApiReply | undefined): ConstitutionTemplate[] {
+  const list = typeof reply?.data === 'string' ? parseExactJson(reply.data) : reply?.data
+  return String(reply?.code) === '200' && Array.isArray(list) ? parseTemplates(list) : []
 }
 
-const versionOf = ({ titleml, idml }: ConstitutionTemplate) => `${titleml} ${idml}`
+const getVersion = ({ titleml, idml }: ConstitutionTemplate) => `${titleml} ${idml}`
 
-const exchangedVersions = () => (platform.storage.get(EXCHANGED_KEY) as string[] | undefined) ?? []
+const readExchangedVersions = () => (platform.storage.get(EXCHANGED_KEY) as string[] | undefined) ?? []
 
-const noteExchange = (templates: readonly ConstitutionTemplate[]) =>
-  platform.storage.set(EXCHANGED_KEY, [...new Set([...exchangedVersions(), ...templates.map(versionOf)])])
+const addExchangedVersions = (templates: readonly ConstitutionTemplate[]) =>
+  platform.storage.set(EXCHANGED_KEY, [
+    ...new Set([...readExchangedVersions(), ...templates.map(getVersion)]),
+  ])
 
-/** One list takes the place of another. Asks when something is in the other alone, or was changed there, too. */
-function mayReplace(
-  others: readonly ConstitutionTemplate[],
-  templates: readonly ConstitutionTemplate[],
+/** Asks the doctor before templates, or changes to them, would be lost because `newTemplates` replace them. */
+function confirmReplace(
+  currentTemplates: readonly ConstitutionTemplate[],
+  newTemplates: readonly ConstitutionTemplate[],
   explain: (names: string) => string,
 ): Promise<boolean> | boolean {
-  const stays = new Set(templates.map(versionOf))
-  const titles = new Set(templates.map(({ titleml }) => titleml))
-  const exchanged = new Set(exchangedVersions())
-  const lost = others.filter(
-    (one) => !stays.has(versionOf(one)) && !(titles.has(one.titleml) && exchanged.has(versionOf(one))),
+  const newVersions = new Set(newTemplates.map(getVersion))
+  const newTitles = new Set(newTemplates.map(({ titleml }) => titleml))
+  const exchangedVersions = new Set(readExchangedVersions())
+  const lostTemplates = currentTemplates.filter(
+    (template) =>
+      !newVersions.has(getVersion(template)) &&
+      !(newTitles.has(template.titleml) && exchangedVersions.has(getVersion(template))),
   )
-  if (!lost.length) return true
-  const names = lost.map(({ titleml }) => `“${titleml}”`).join('')
+  if (!lostTemplates.length) return true
+  const names = lostTemplates.map(({ titleml }) => `“${titleml}”`).join('')
   return platform.feedback.ask({
     title: '提示',
     content: `${explain(names)}，是否继续？`,
@@ -150,32 +160,36 @@ function mayReplace(
   })
 }
 
-/** Answers what came of it; nothing when the doctor knows that already. */
+/**
+ * Returns a message for the doctor. It is empty if the doctor has cancelled the backup or already knows why it failed.
+ */
 export async function backUpTemplates(): Promise<string> {
-  const own = ownTemplates()
-  // An empty list would take the place of what a former device has left there.
-  if (!own.length) return '没有自己保存的模板，无需备份'
-  const before = await requestMedicineTemplates('GET')
+  const templates = readTemplatesForBackup()
+  // An empty list would delete the templates that another device has backed up.
+  if (!templates.length) return '没有自己保存的模板，无需备份'
+  const currentReply = await requestMedicineTemplates('GET')
   const explain = (names: string) => `服务器上的${names}没有恢复到本机，备份后不再有`
-  if (!before || !(await mayReplace(keptIn(before), readTemplates(), explain))) return ''
-  const reply = await requestMedicineTemplates('POST', own)
-  if (String(reply?.code) === '200') noteExchange(own)
+  if (!currentReply || !(await confirmReplace(parseServerTemplates(currentReply), readTemplates(), explain)))
+    return ''
+  const reply = await requestMedicineTemplates('POST', templates)
+  if (String(reply?.code) === '200') addExchangedVersions(templates)
   return reply ? toText(reply.msg) || (String(reply.code) === '200' ? '备份成功' : '备份失败') : ''
 }
 
-/** The server's templates take the place of those on the device. Answers as above. */
+/** Replaces the device's templates with those on the server. Returns a message like `backUpTemplates`. */
 export async function recoverTemplates(): Promise<string> {
   const reply = await requestMedicineTemplates('GET')
   if (!reply) return ''
   if (String(reply.code) !== '200') return toText(reply.msg) || '恢复失败'
-  const templates = keptIn(reply)
+  const templates = parseServerTemplates(reply)
   if (!templates.length) return '服务器上没有可恢复的模板'
   const explain = (names: string) => `本机的${names}没有备份到服务器，恢复后不再有`
-  if (!(await mayReplace(ownTemplates(), templates, explain))) return ''
-  const ownPresets = readTemplates().filter((one) => isOfPreset(one) && !isPreset(one))
-  const isNew = ({ titleml }: ConstitutionTemplate) => !ownPresets.some((one) => one.titleml === titleml)
+  if (!(await confirmReplace(readTemplatesForBackup(), templates, explain))) return ''
+  const ownPresets = readTemplates().filter((one) => hasPresetTitle(one) && !isPreset(one))
+  const hasOtherTitle = ({ titleml }: ConstitutionTemplate) =>
+    !ownPresets.some((one) => one.titleml === titleml)
   const latestFirst = templates.toSorted((one, other) => Number(other.idml) - Number(one.idml))
-  keep([...ownPresets, ...latestFirst.filter(isNew)])
-  noteExchange(templates)
+  writeTemplates([...ownPresets, ...latestFirst.filter(hasOtherTitle)])
+  addExchangedVersions(templates)
   return toText(reply.msg) || '恢复成功'
 }

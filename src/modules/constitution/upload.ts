@@ -5,7 +5,7 @@ import { getServerId, type StoredRecord } from '@/records/stored'
 import { examinationParts } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
-/** The server wants the chosen advice as one text. */
+/** The server expects the advice codes as a comma-separated text. */
 const toItem = (row: StoredRecord): StoredRecord => ({
   ...row,
   healthineseMedicineResultList: toRecords(parseExactJson(toText(row.healthineseMedicineResultList))).map(
@@ -24,7 +24,7 @@ export const constitutionUpload: UploadKind = {
     !!results && !Array.isArray(parseExactJson(toText(results))),
   toItem,
   takeOver: ({ id }) => {
-    const given = getServerId({ id })
-    return given === undefined ? {} : { id: String(given) }
+    const serverId = getServerId({ id })
+    return serverId === undefined ? {} : { id: String(serverId) }
   },
 }
