@@ -1,4 +1,4 @@
-/** What the guards cost a doctor's tablet: the application with and without them, on a processor six times slower. */
+/** Measures what the guards cost on a slow tablet, by running the application with and without them. */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -12,18 +12,18 @@ import { measureStart } from './start'
 const ROUNDS = 3
 const SLOWDOWN = 6
 
-interface Measured {
+interface GuardTimes {
   start: number
-  /** For how long the processor works while the application is open for an hour. */
+  /** Script time while the application is open for an hour. */
   hour: number
 }
 
-async function measure(build: 'application' | 'unguarded'): Promise<Measured> {
+async function measure(build: 'application' | 'unguarded'): Promise<GuardTimes> {
   const profile = mkdtempSync(join(tmpdir(), 'bench-'))
   const context = await chromium.launchPersistentContext(profile, { executablePath: findOrInstallChromium() })
   const host = await startHost({ folder: await buildIfNeeded(build), port: 0, allowedOrigins: [] })
   const start = await measureStart(context, host)
-  // It opens without its host now.
+  // The host has been stopped, so the application opens offline.
   const page = await context.newPage()
   const browser = await context.newCDPSession(page)
   await page.clock.install()
@@ -31,28 +31,28 @@ async function measure(build: 'application' | 'unguarded'): Promise<Measured> {
   await page.locator('main').waitFor()
   await browser.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN })
   await browser.send('Performance.enable')
-  const worked = async () => {
+  const readWorkTime = async () => {
     const { metrics } = await browser.send('Performance.getMetrics')
     return metrics.find(({ name }) => name === 'ScriptDuration')!.value * 1_000
   }
-  const before = await worked()
+  const workTimeBefore = await readWorkTime()
   await page.clock.runFor('01:00:00')
-  const hour = (await worked()) - before
+  const hour = (await readWorkTime()) - workTimeBefore
   await context.close()
   rmSync(profile, { recursive: true })
   return { start, hour }
 }
 
-/** In milliseconds, the middle ones of several rounds in turn. */
-export async function measureGuards(): Promise<Record<'with' | 'without', Measured>> {
-  const rounds: Record<'with' | 'without', Measured[]> = { with: [], without: [] }
+/** Returns the medians of several rounds, in milliseconds. Both variants take turns. */
+export async function measureGuards(): Promise<Record<'with' | 'without', GuardTimes>> {
+  const rounds: Record<'with' | 'without', GuardTimes[]> = { with: [], without: [] }
   for (let round = 0; round < ROUNDS; round++) {
     rounds.without.push(await measure('unguarded'))
     rounds.with.push(await measure('application'))
   }
-  const middleOf = (measured: Measured[]) => ({
+  const getMedians = (measured: GuardTimes[]) => ({
     start: median(measured.map(({ start }) => start)),
     hour: median(measured.map(({ hour }) => hour)),
   })
-  return { with: middleOf(rounds.with), without: middleOf(rounds.without) }
+  return { with: getMedians(rounds.with), without: getMedians(rounds.without) }
 }

@@ -1,4 +1,4 @@
-/** 10,000 follow-ups in lists of 100, as a download brings them: the bare statement, and through the model layer. */
+/** Measures inserting 10,000 visits in lists of 100: with the SQL statement alone, and through the model layer. */
 import { addModel, sqlModel } from '@/database/connection'
 import { currentDatabase } from '@/database/operations'
 import { platform } from '@/platform'
@@ -6,7 +6,7 @@ import { median } from './middle'
 
 const ROUNDS = 5
 
-const lists = Array.from({ length: 100 }, (_, list) =>
+const recordLists = Array.from({ length: 100 }, (_, list) =>
   Array.from({ length: 100 }, (_, row) => ({
     residentName: '王秀英',
     certNumId: `33010619520308${1000 + row}`,
@@ -20,9 +20,9 @@ const lists = Array.from({ length: 100 }, (_, list) =>
 )
 
 async function insertBare(): Promise<void> {
-  const columns = Object.keys(lists[0]![0]!)
+  const columns = Object.keys(recordLists[0]![0]!)
   const insert = `INSERT INTO followUp (${columns.join()}) VALUES (${columns.map(() => '?').join()})`
-  for (const list of lists) {
+  for (const list of recordLists) {
     await platform.sqlite.run(currentDatabase.name, 'BEGIN')
     await platform.sqlite.runMany(currentDatabase.name, insert, list.map(Object.values))
     await platform.sqlite.run(currentDatabase.name, 'COMMIT')
@@ -30,26 +30,26 @@ async function insertBare(): Promise<void> {
 }
 
 async function insertThroughLayer(): Promise<void> {
-  for (const list of lists) await addModel('followUp', list)
+  for (const list of recordLists) await addModel('followUp', list)
 }
 
-async function time(insert: () => Promise<void>): Promise<number> {
+async function measureInsert(insert: () => Promise<void>): Promise<number> {
   await platform.sqlite.run(currentDatabase.name, 'DELETE FROM followUp')
   const start = performance.now()
   await insert()
   const elapsed = performance.now() - start
-  const [found] = await sqlModel<{ rows: number }>('SELECT count(*) AS rows FROM followUp')
-  if (found?.rows !== 10_000) throw new Error(`${found?.rows} rows instead of 10,000`)
+  const [countRow] = await sqlModel<{ rows: number }>('SELECT count(*) AS rows FROM followUp')
+  if (countRow?.rows !== 10_000) throw new Error(`${countRow?.rows} rows instead of 10,000`)
   return elapsed
 }
 
-/** In milliseconds, the middle one of several rounds in turn. */
+/** Returns the medians of several rounds, in milliseconds. Both variants take turns. */
 export async function measureInserts(): Promise<{ bare: number; layer: number }> {
   const bare: number[] = []
   const layer: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
-    bare.push(await time(insertBare))
-    layer.push(await time(insertThroughLayer))
+    bare.push(await measureInsert(insertBare))
+    layer.push(await measureInsert(insertThroughLayer))
   }
   return { bare: median(bare), layer: median(layer) }
 }

@@ -1,4 +1,6 @@
-/** The first pages of the longest lists, whatever is asked: their statements alone, and as the lists read them. */
+/**
+ * Measures the first page of long lists with each of their filters: the SQL statements alone, and the whole function.
+ */
 import dayjs from 'dayjs'
 import { addModel, sqlModel } from '@/database/connection'
 import { currentDatabase } from '@/database/operations'
@@ -14,69 +16,69 @@ import { defaultVisitFilters } from '@/visits/list/filters'
 import { readVisits } from '@/visits/list/read-visits'
 import { median } from './middle'
 
-const RESIDENTS = 5_000
-const VISITS = 40
-const CHUNK = 500
+const RESIDENT_COUNT = 5_000
+const VISITS_PER_RESIDENT = 40
+const CHUNK_SIZE = 500
 const QUARTER_MS = 91 * 86_400_000
 const ROUNDS = 7
 
 const NOW = Date.now()
-const TEXT = '一般情况良好，按时服药。'.repeat(60)
+const LONG_TEXT = '一般情况良好，按时服药。'.repeat(60)
 
-const idNumber = (person: number) => `330106195203${String(person).padStart(6, '0')}`
-const grid = (row: number) => `4399210010${row % 12}`
-const resident = (person: number) => ({
+const createIdNumber = (person: number) => `330106195203${String(person).padStart(6, '0')}`
+const createGridCode = (row: number) => `4399210010${row % 12}`
+const createResidentColumns = (person: number) => ({
   residentName: `王秀英${person}`,
-  certNumId: idNumber(person),
+  certNumId: createIdNumber(person),
   is_deleted: 0,
 })
 
-/** Everybody's earliest visit comes first. */
-const visitIn = (table: VisitTable) => (row: number) => {
-  const person = row % RESIDENTS
-  const quartersAgo = VISITS - Math.floor(row / RESIDENTS)
-  // Spread over a quarter, so that some have had their visit of the current one.
-  const followupDate = NOW - quartersAgo * QUARTER_MS + Math.floor((person / RESIDENTS) * QUARTER_MS)
+/** Returns a function that creates the visit of a row. The earliest visits of all residents come first. */
+const createVisitWriter = (table: VisitTable) => (row: number) => {
+  const person = row % RESIDENT_COUNT
+  const quartersAgo = VISITS_PER_RESIDENT - Math.floor(row / RESIDENT_COUNT)
+  // Spreads the visits over a quarter, so that some residents have already had one in the current quarter.
+  const followupDate = NOW - quartersAgo * QUARTER_MS + Math.floor((person / RESIDENT_COUNT) * QUARTER_MS)
   return {
-    ...resident(person),
+    ...createResidentColumns(person),
     followupDate,
     nextFlupDate: followupDate + QUARTER_MS,
     lastTime: followupDate,
     compeleteRate: '100',
     uploadStatus: quartersAgo === 1 && person % 50 === 0 ? '未上传' : '已上传',
-    divisionId: grid(person),
+    divisionId: createGridCode(person),
     ...(table === 'followUp' && { type: 1 }),
-    data: JSON.stringify({ specPopClass: '05', text: TEXT }),
+    data: JSON.stringify({ specPopClass: '05', text: LONG_TEXT }),
   }
 }
 
-const archive = (row: number) => ({
-  ...resident(row),
+const createArchiveRow = (row: number) => ({
+  ...createResidentColumns(row),
   lastTime: 1_700_000_000_000 + row * 60_000,
   compeleteRate: row % 10 ? '100.00' : '87',
   uploadStatus: '已上传',
   specPopClass: row % 4 ? '' : '02,05',
-  divisionId: grid(row),
-  data: JSON.stringify({ phoneNum: '', text: TEXT }),
+  divisionId: createGridCode(row),
+  data: JSON.stringify({ phoneNum: '', text: LONG_TEXT }),
 })
 
-function constitution(row: number) {
+function createConstitutionRow(row: number) {
   const examDateTamp = 1_700_000_000_000 + row * 60_000
   return {
-    ...resident(row),
+    ...createResidentColumns(row),
     assesTime: dayjs(examDateTamp).format('YYYY-MM-DD'),
     examDateTamp,
     bodyType: '平和质',
     statusName: row % 50 ? '已上传' : '未上传',
-    healthineseMedicineResultList: TEXT,
+    healthineseMedicineResultList: LONG_TEXT,
   }
 }
 
-/** Of the visited residents, and of many who were never visited. */
-function household(row: number) {
+/** Creates a household of three. Only those in the first rows have members with visits. */
+function createHouseholdRow(row: number) {
   const familyMemberList = [0, 1, 2].map((member) => ({
     residentName: `王秀英${member}`,
-    certNumId: idNumber(row * 3 + member),
+    certNumId: createIdNumber(row * 3 + member),
     relationship: '99',
   }))
   return {
@@ -85,9 +87,9 @@ function household(row: number) {
     familyMembers: '王秀英0@02，王秀英1@99，王秀英2@99',
     createDate: 1_700_000_000_000 + row * 60_000,
     uploadStatus: '已上传',
-    divisionId: grid(row),
+    divisionId: createGridCode(row),
     is_deleted: 0,
-    data: JSON.stringify({ familyMemberList, remark: TEXT }),
+    data: JSON.stringify({ familyMemberList, remark: LONG_TEXT }),
   }
 }
 
@@ -96,71 +98,71 @@ const FIRST_PAGE = { number: 1, size: 20 }
 interface MeasuredList {
   table: string
   rows: number
-  /** What stands in each of them. */
+  /** Creates the columns of a row. */
   write: (row: number) => Record<string, unknown>
-  /** By what is asked of it. */
+  /** Functions that read the first page, by the name of their filter. */
   reads: Readonly<Record<string, () => Promise<unknown>>>
 }
 
-const readArchivePage = (asked: Partial<typeof defaultArchiveFilters>) => () =>
-  readArchives({ ...defaultArchiveFilters, ...asked }, FIRST_PAGE)
-const readHouseholdPage = (asked: Partial<typeof defaultHouseholdFilters>) => () =>
-  readHouseholds({ ...defaultHouseholdFilters, ...asked }, FIRST_PAGE)
+const readArchivePage = (filters: Partial<typeof defaultArchiveFilters>) => () =>
+  readArchives({ ...defaultArchiveFilters, ...filters }, FIRST_PAGE)
+const readHouseholdPage = (filters: Partial<typeof defaultHouseholdFilters>) => () =>
+  readHouseholds({ ...defaultHouseholdFilters, ...filters }, FIRST_PAGE)
 
-const readConstitutionPage = (asked: Partial<typeof constitutionList.filters>) => () =>
-  constitutionList.load({ ...constitutionList.filters, ...asked }, FIRST_PAGE)
+const readConstitutionPage = (filters: Partial<typeof constitutionList.filters>) => () =>
+  constitutionList.load({ ...constitutionList.filters, ...filters }, FIRST_PAGE)
 
-/** Nobody has it, so that all are looked through. */
-const NAME = { searchText: '张秀英' }
-const ID_NUMBER = { searchText: '3301061952' }
-const GRID = { divisionId: '43992100103' }
-const AROUND_TODAY = [-20, 20].map((days) => dayjs().add(days, 'day').format('YYYY-MM-DD'))
+/** No row matches this filter, so that the whole table is searched. */
+const NAME_FILTER = { searchText: '张秀英' }
+const ID_NUMBER_FILTER = { searchText: '3301061952' }
+const GRID_FILTER = { divisionId: '43992100103' }
+const NEARBY_DAYS = [-20, 20].map((days) => dayjs().add(days, 'day').format('YYYY-MM-DD'))
 
-/** Every filter of the list, and what two of them count for their choices. */
-function visitReads(source: VisitRecordKind): MeasuredList['reads'] {
-  const ask = (asked: Partial<typeof defaultVisitFilters>) => () =>
-    readVisits(source, { ...defaultVisitFilters, ...asked }, FIRST_PAGE)
-  const counted = { tableName: source.table, type: source.type }
+/** Returns functions for each filter of the list, and for two that count visits by quarter and by day. */
+function createVisitReads(source: VisitRecordKind): MeasuredList['reads'] {
+  const readPage = (filters: Partial<typeof defaultVisitFilters>) => () =>
+    readVisits(source, { ...defaultVisitFilters, ...filters }, FIRST_PAGE)
+  const visitSource = { tableName: source.table, type: source.type }
   return {
-    'no filter': ask({}),
-    'part of a name': ask(NAME),
-    'part of an ID number': ask(ID_NUMBER),
-    'a grid': ask(GRID),
-    未上传: ask({ uploadStatus: '未上传' }),
-    追加随访: ask({ append: '1' }),
-    '已随访-本季度': ask({ quarterComplete: '1' }),
-    '未随访-本季度': ask({ quarterComplete: '2' }),
-    下次随访: ask({ nextFlupDateRange: AROUND_TODAY }),
-    保存时间: ask({ lastTime: AROUND_TODAY }),
-    随访时间: ask({ followupDateRange: AROUND_TODAY }),
-    查看历史: ask({ checked: true }),
-    'counts by quarter': () => readQuarterCounts(counted, ''),
-    'counts by day': () => readDayCounts(counted, 'nextFlupDate', ''),
+    'no filter': readPage({}),
+    'part of a name': readPage(NAME_FILTER),
+    'part of an ID number': readPage(ID_NUMBER_FILTER),
+    'a grid': readPage(GRID_FILTER),
+    未上传: readPage({ uploadStatus: '未上传' }),
+    追加随访: readPage({ append: '1' }),
+    '已随访-本季度': readPage({ quarterComplete: '1' }),
+    '未随访-本季度': readPage({ quarterComplete: '2' }),
+    下次随访: readPage({ nextFlupDateRange: NEARBY_DAYS }),
+    保存时间: readPage({ lastTime: NEARBY_DAYS }),
+    随访时间: readPage({ followupDateRange: NEARBY_DAYS }),
+    查看历史: readPage({ checked: true }),
+    'counts by quarter': () => readQuarterCounts(visitSource, ''),
+    'counts by day': () => readDayCounts(visitSource, 'nextFlupDate', ''),
   }
 }
 
 const lists: Readonly<Record<string, MeasuredList>> = {
   '200,000 visits': {
     table: 'followUp',
-    rows: RESIDENTS * VISITS,
-    write: visitIn('followUp'),
-    reads: visitReads(recordKinds.hypertension),
+    rows: RESIDENT_COUNT * VISITS_PER_RESIDENT,
+    write: createVisitWriter('followUp'),
+    reads: createVisitReads(recordKinds.hypertension),
   },
   '200,000 general visits': {
     table: 'commonFollowUp',
-    rows: RESIDENTS * VISITS,
-    write: visitIn('commonFollowUp'),
-    reads: visitReads(recordKinds.general),
+    rows: RESIDENT_COUNT * VISITS_PER_RESIDENT,
+    write: createVisitWriter('commonFollowUp'),
+    reads: createVisitReads(recordKinds.general),
   },
   '100,000 archives': {
     table: 'profile',
     rows: 100_000,
-    write: archive,
+    write: createArchiveRow,
     reads: {
       'no filter': readArchivePage({}),
-      'part of a name': readArchivePage(NAME),
-      'part of an ID number': readArchivePage(ID_NUMBER),
-      'a grid': readArchivePage(GRID),
+      'part of a name': readArchivePage(NAME_FILTER),
+      'part of an ID number': readArchivePage(ID_NUMBER_FILTER),
+      'a grid': readArchivePage(GRID_FILTER),
       未上传: readArchivePage({ uploadStatus: '未上传' }),
       高血压或糖尿病: readArchivePage({ specPopClass: '3' }),
       缺项: readArchivePage({ ziliaoStatus: '2' }),
@@ -169,11 +171,11 @@ const lists: Readonly<Record<string, MeasuredList>> = {
   '100,000 constitution records': {
     table: 'chineseMedicine',
     rows: 100_000,
-    write: constitution,
+    write: createConstitutionRow,
     reads: {
       'no filter': readConstitutionPage({}),
-      'part of a name': readConstitutionPage(NAME),
-      'part of an ID number': readConstitutionPage(ID_NUMBER),
+      'part of a name': readConstitutionPage(NAME_FILTER),
+      'part of an ID number': readConstitutionPage(ID_NUMBER_FILTER),
       未上传: readConstitutionPage({ uploadStatus: '未上传' }),
       体检日期: readConstitutionPage({ examDateTamp: ['2023-12-01', '2023-12-02'] }),
     },
@@ -181,40 +183,40 @@ const lists: Readonly<Record<string, MeasuredList>> = {
   '30,000 households': {
     table: 'familyFile',
     rows: 30_000,
-    write: household,
+    write: createHouseholdRow,
     reads: {
       'no filter': readHouseholdPage({}),
-      'part of a name': readHouseholdPage(NAME),
-      'part of an ID number': readHouseholdPage(ID_NUMBER),
-      'a grid': readHouseholdPage(GRID),
+      'part of a name': readHouseholdPage(NAME_FILTER),
+      'part of an ID number': readHouseholdPage(ID_NUMBER_FILTER),
+      'a grid': readHouseholdPage(GRID_FILTER),
       '档案-未上传': readHouseholdPage({ uploadStatus: ['未上传'] }),
       '随访-已上传': readHouseholdPage({ visitStatus: ['随访-已上传'] }),
       '随访-未上传 or 随访-上传失败': readHouseholdPage({ visitStatus: ['随访-未上传', '随访-上传失败'] }),
       '随访-无数据': readHouseholdPage({ visitStatus: ['随访-无数据'] }),
       本月度需签约: readHouseholdPage({ renewal: '1' }),
-      建档日期: readHouseholdPage({ createDate: AROUND_TODAY }),
+      建档日期: readHouseholdPage({ createDate: NEARBY_DAYS }),
     },
   },
 }
 
-async function fill({ table, rows, write }: MeasuredList): Promise<void> {
+async function fillTable({ table, rows, write }: MeasuredList): Promise<void> {
   await platform.sqlite.run(currentDatabase.name, `DELETE FROM ${table}`)
-  for (let first = 0; first < rows; first += CHUNK) {
+  for (let first = 0; first < rows; first += CHUNK_SIZE) {
     await addModel(
       table,
-      Array.from({ length: CHUNK }, (_, row) => write(first + row)),
+      Array.from({ length: CHUNK_SIZE }, (_, row) => write(first + row)),
     )
   }
 }
 
-/** Without a write in between, the list would answer from memory. */
-const touch = (table: string) =>
+/** Changes a row, so that the list reads the database again instead of returning its cached result. */
+const clearListCache = (table: string) =>
   platform.sqlite.run(
     currentDatabase.name,
     `UPDATE ${table} SET reason = NULL WHERE rowid = (SELECT min(rowid) FROM ${table})`,
   )
 
-/** What the list asks the database for. */
+/** Returns the SQL statements that a function runs on the table. */
 async function recordStatements(
   table: string,
   read: () => Promise<unknown>,
@@ -226,27 +228,29 @@ async function recordStatements(
     if (sql.includes(table)) statements.push([sql, values])
     return query(name, sql, values)
   }
-  await touch(table)
+  await clearListCache(table)
   await read()
   sqlite.query = query
   return statements
 }
 
-async function time(table: string, work: () => Promise<unknown>): Promise<number> {
-  await touch(table)
+async function measureTime(table: string, work: () => Promise<unknown>): Promise<number> {
+  await clearListCache(table)
   const start = performance.now()
   await work()
   return performance.now() - start
 }
 
-/** In milliseconds, the middle one of several rounds in turn. */
+/** Returns the medians of several rounds, in milliseconds. Both variants take turns. */
 async function measure(table: string, read: () => Promise<unknown>): Promise<{ bare: number; list: number }> {
   const statements = await recordStatements(table, read)
   const bare: number[] = []
   const list: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
-    bare.push(await time(table, () => Promise.all(statements.map(([sql, values]) => sqlModel(sql, values)))))
-    list.push(await time(table, read))
+    bare.push(
+      await measureTime(table, () => Promise.all(statements.map(([sql, values]) => sqlModel(sql, values)))),
+    )
+    list.push(await measureTime(table, read))
   }
   return { bare: median(bare), list: median(list) }
 }
@@ -254,9 +258,9 @@ async function measure(table: string, read: () => Promise<unknown>): Promise<{ b
 export async function measureFirstPages(): Promise<Record<string, { bare: number; list: number }>> {
   const times: Record<string, { bare: number; list: number }> = {}
   for (const [name, list] of Object.entries(lists)) {
-    await fill(list)
-    for (const [asked, read] of Object.entries(list.reads))
-      times[`${name}, ${asked}`] = await measure(list.table, read)
+    await fillTable(list)
+    for (const [filterName, read] of Object.entries(list.reads))
+      times[`${name}, ${filterName}`] = await measure(list.table, read)
   }
   return times
 }

@@ -1,2 +1,2 @@
-/** Takes the place of `src/guards` in the build that shows what they cost. */
+/** Replaces `src/guards` in the build without guards. */
 export const installGuards = (): void => {}

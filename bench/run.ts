@@ -1,4 +1,4 @@
-/** `npm run bench`: what the application takes in a real browser, on the storage that doctors use. */
+/** `npm run bench`: measures the application in a real browser. */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -15,7 +15,7 @@ const serve = async (build: 'application' | 'workbench', port = 0) =>
   startHost({ folder: await buildIfNeeded(build), port, allowedOrigins: [] })
 const application = await serve('application')
 const workbench = await serve('workbench')
-// A profile on disk: a private window would keep the database in memory.
+// Uses a profile on disk. A private window would keep the database in memory.
 const profile = mkdtempSync(join(tmpdir(), 'bench-'))
 const context = await chromium.launchPersistentContext(profile, {
   executablePath: findOrInstallChromium(),
@@ -25,46 +25,55 @@ const context = await chromium.launchPersistentContext(profile, {
 const page = await context.newPage()
 await page.goto(workbench.url)
 await page.waitForFunction(() => window.workbench)
-const inserts = await page.evaluate(() => window.workbench.measureInserts())
-const merges = await page.evaluate(() => window.workbench.measureMerges())
+const insertTimes = await page.evaluate(() => window.workbench.measureInserts())
+const mergeTimes = await page.evaluate(() => window.workbench.measureMerges())
 const firstPages = await page.evaluate(() => window.workbench.measureFirstPages())
 await page.evaluate(() => window.workbench.logIn())
 await page.close()
 await workbench.close()
-// On the same port the application finds the workbench's database.
-const withVisits = await serve('application', workbench.port)
-const tap = await measureTap(context, withVisits.url)
-await withVisits.close()
-const download = await measureSynchronisation(await buildIfNeeded('application'))
-const start = await measureStart(context, application)
-const guards = await measureGuards()
+// Uses the workbench's port, so that the application opens the same database.
+const hostWithVisits = await serve('application', workbench.port)
+const tapTime = await measureTap(context, hostWithVisits.url)
+await hostWithVisits.close()
+const synchronisationTimes = await measureSynchronisation(await buildIfNeeded('application'))
+const startTime = await measureStart(context, application)
+const guardTimes = await measureGuards()
 
 await context.close()
 rmSync(profile, { recursive: true })
 
-const row = (ms: number, bare?: number) => ({
+const formatRow = (ms: number, bare?: number) => ({
   ms: Math.round(ms),
   ...(bare && { ratio: Math.round((ms / bare) * 100) / 100 }),
 })
-/** What inserting as many records takes, bare. */
-const insertsOf = (rows: number) => (inserts.bare * rows) / 10_000
+/** Returns the time for inserting that many records with the SQL statement alone. */
+const estimateBareInserts = (rows: number) => (insertTimes.bare * rows) / 10_000
 console.table({
-  'insert 10,000 records, bare': row(inserts.bare),
-  'insert 10,000 records, model layer': row(inserts.layer, inserts.bare),
-  'insert 10,000 archives, bare': row(merges.bare),
-  'merge 10,000 archives, all changed': row(merges.changed, merges.bare),
-  'merge 10,000 archives, none changed': row(merges.unchanged, merges.bare),
+  'insert 10,000 records, bare': formatRow(insertTimes.bare),
+  'insert 10,000 records, model layer': formatRow(insertTimes.layer, insertTimes.bare),
+  'insert 10,000 archives, bare': formatRow(mergeTimes.bare),
+  'merge 10,000 archives, all changed': formatRow(mergeTimes.changed, mergeTimes.bare),
+  'merge 10,000 archives, none changed': formatRow(mergeTimes.unchanged, mergeTimes.bare),
   ...Object.fromEntries(
-    Object.entries(firstPages).map(([asked, { bare, list }]) => [`first page of ${asked}`, row(list, bare)]),
+    Object.entries(firstPages).map(([name, { bare, list }]) => [
+      `first page of ${name}`,
+      formatRow(list, bare),
+    ]),
   ),
-  'tap to rows, 100,000 archives': row(tap),
-  'start to usable page, offline': row(start),
-  'the same without guards': row(guards.without.start),
-  'the same with them': row(guards.with.start, guards.without.start),
-  'an hour open, processor six times slower, without guards': row(guards.without.hour),
-  'the same hour with them': row(guards.with.hour),
-  [`first synchronisation, ${download.rows} records`]: row(download.first, insertsOf(download.rows)),
-  'longest wait for a tap meanwhile': row(download.longestWait),
-  'a synchronisation that changes nothing': row(download.again, insertsOf(download.rows)),
-  'the answers to its requests alone': row(download.answers),
+  'tap to rows, 100,000 archives': formatRow(tapTime),
+  'start to usable page, offline': formatRow(startTime),
+  'the same without guards': formatRow(guardTimes.without.start),
+  'the same with them': formatRow(guardTimes.with.start, guardTimes.without.start),
+  'an hour open, processor six times slower, without guards': formatRow(guardTimes.without.hour),
+  'the same hour with them': formatRow(guardTimes.with.hour),
+  [`first synchronisation, ${synchronisationTimes.rows} records`]: formatRow(
+    synchronisationTimes.first,
+    estimateBareInserts(synchronisationTimes.rows),
+  ),
+  'longest wait for a tap meanwhile': formatRow(synchronisationTimes.longestWait),
+  'a synchronisation that changes nothing': formatRow(
+    synchronisationTimes.again,
+    estimateBareInserts(synchronisationTimes.rows),
+  ),
+  'the answers to its requests alone': formatRow(synchronisationTimes.answers),
 })

@@ -1,13 +1,13 @@
-/** From opening the address to the first page being drawn, with the host stopped. */
+/** Measures the offline start, from opening the address until the first page is drawn. */
 import { type BrowserContext, expect } from '@playwright/test'
 import type { Host } from '../server/host'
 import { median } from './middle'
 
 export async function measureStart(context: BrowserContext, host: Host): Promise<number> {
-  const first = await context.newPage()
-  await first.goto(host.url)
-  await first.evaluate(() => navigator.serviceWorker.ready)
-  await first.close()
+  const firstPage = await context.newPage()
+  await firstPage.goto(host.url)
+  await firstPage.evaluate(() => navigator.serviceWorker.ready)
+  await firstPage.close()
   await host.close()
 
   const times: number[] = []

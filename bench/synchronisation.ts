@@ -1,7 +1,7 @@
 /**
- * A new device's first synchronisation, with 5,000 residents and 50,000 visits, and one that changes nothing: from the
- * tap to its end. Playwright hears every request of a page that it drives, which takes a third of the time. So it steps
- * aside while the clock runs.
+ * Measures a device's first synchronisation, with 5,000 residents and 50,000 visits, and a second one without changes.
+ * Playwright disconnects while the application synchronises, because observing its requests would take a third of the
+ * time.
  */
 import { spawn } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
@@ -11,29 +11,29 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { chromium, expect, type Page, type Request } from '@playwright/test'
 import { findOrInstallChromium } from '../scripts/chromium'
 import { startHost } from '../server/host'
-import { startServer } from './server'
+import { startSeparateServer } from './server'
 
 const TIMEOUT_MS = 600_000
-/** As many as the application sends: two for each kind of records. */
+/** The application sends that many, two for each kind of record. */
 const REQUESTS_AT_ONCE = 10
 
-interface Measured {
+interface SynchronisationTimes {
   took: number
-  /** While the page is busy, a timer waits as long as a tap. */
+  /** The longest delay of a timer. A tap would have waited as long. */
   longestWait: number
 }
 
-async function untilThere<T>(look: () => Promise<T | undefined> | T | undefined): Promise<T> {
+async function waitForValue<T>(look: () => Promise<T | undefined> | T | undefined): Promise<T> {
   const deadline = Date.now() + TIMEOUT_MS
   while (Date.now() < deadline) {
-    const found = await look()
-    if (found !== undefined) return found
+    const value = await look()
+    if (value !== undefined) return value
     await pause(200)
   }
   throw new Error('the browser has not answered')
 }
 
-/** A browser that works on while nobody is connected to it. */
+/** Starts a browser that keeps running while Playwright is disconnected. */
 async function openBrowser(url: string) {
   const profile = mkdtempSync(join(tmpdir(), 'bench-'))
   const isRoot = process.getuid?.() === 0
@@ -53,7 +53,7 @@ async function openBrowser(url: string) {
     ],
     { stdio: 'ignore' },
   )
-  const port = await untilThere(() => {
+  const port = await waitForValue(() => {
     try {
       return readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')[0]
     } catch {
@@ -69,17 +69,17 @@ async function openBrowser(url: string) {
       await connection.close()
       return result
     },
-    /** Asked without connecting to the page. */
+    /** Reads the page's title without connecting to the page. */
     async title(): Promise<string | undefined> {
       const pages: { type: string; title: string }[] = await (await fetch(`${address}/json/list`)).json()
       return pages.find(({ type }) => type === 'page')?.title
     },
     async close() {
-      const gone = new Promise((resolve) => browser.once('exit', resolve))
+      const browserExit = new Promise((resolve) => browser.once('exit', resolve))
       const connection = await chromium.connectOverCDP(address)
-      // Killed, it would leave processes behind that go on writing into the profile.
+      // Closes the browser regularly. If it were killed, its processes would still write into the profile.
       await (await connection.newBrowserCDPSession()).send('Browser.close')
-      await gone
+      await browserExit
       rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
     },
   }
@@ -87,43 +87,43 @@ async function openBrowser(url: string) {
 
 const startButton = (page: Page) => page.locator('button', { hasText: /^\s*同步\s*$/ })
 
-/** The page taps by itself, and says in its title when it is done. */
-const synchroniseAlone = (page: Page) =>
+/** Lets the page click the button itself, and report the times in its title. */
+const startUnobserved = (page: Page) =>
   startButton(page).evaluate((button: HTMLButtonElement) => {
-    const beginsIn = 1_500
+    const startDelay = 1_500
     setTimeout(() => {
-      const started = performance.now()
-      let last = started
+      const startTime = performance.now()
+      let lastTick = startTime
       let longestWait = 0
       button.click()
       const timer = setInterval(() => {
         const now = performance.now()
-        longestWait = Math.max(longestWait, now - last)
-        last = now
-        if (button.disabled || now - started < 500) return
+        longestWait = Math.max(longestWait, now - lastTick)
+        lastTick = now
+        if (button.disabled || now - startTime < 500) return
         clearInterval(timer)
-        document.title = `done ${now - started} ${longestWait}`
+        document.title = `done ${now - startTime} ${longestWait}`
       }, 5)
-    }, beginsIn)
+    }, startDelay)
   })
 
-/** The same requests without the application: no synchronisation can be quicker than the server's answers. */
-async function measureAnswers(requests: readonly Request[]): Promise<number> {
-  const started = performance.now()
-  const left = requests.map((request) => ({
+/** Repeats the requests without the application, to measure the server's share of the time. */
+async function measureReplies(requests: readonly Request[]): Promise<number> {
+  const startTime = performance.now()
+  const remainingRequests = requests.map((request) => ({
     url: request.headers()['x-relay-to']!,
     body: request.postData(),
   }))
-  const ask = async () => {
-    for (let next = left.shift(); next; next = left.shift())
+  const sendRemaining = async () => {
+    for (let next = remainingRequests.shift(); next; next = remainingRequests.shift())
       await (await fetch(next.url, { method: 'POST', body: next.body })).arrayBuffer()
   }
-  await Promise.all(Array.from({ length: REQUESTS_AT_ONCE }, ask))
-  return performance.now() - started
+  await Promise.all(Array.from({ length: REQUESTS_AT_ONCE }, sendRemaining))
+  return performance.now() - startTime
 }
 
 export async function measureSynchronisation(folder: string) {
-  const sample = await startServer()
+  const sample = await startSeparateServer()
   const addresses = { platform: sample.url }
   const host = await startHost({ folder, port: 0, allowedOrigins: [sample.url], addresses })
   const browser = await openBrowser(host.url)
@@ -134,40 +134,40 @@ export async function measureSynchronisation(folder: string) {
     await form.locator('input[type="password"]').fill(sample.password)
     for (const kind of await form.getByRole('checkbox').all()) await kind.click()
   })
-  const synchronise = async (): Promise<Measured> => {
-    await browser.use(synchroniseAlone)
-    return untilThere(async () => {
+  const measureOnce = async (): Promise<SynchronisationTimes> => {
+    await browser.use(startUnobserved)
+    return waitForValue(async () => {
       const [state, took, longestWait] = (await browser.title())?.split(' ') ?? []
       return state === 'done' ? { took: Number(took), longestWait: Number(longestWait) } : undefined
     })
   }
 
-  const first = await synchronise()
-  const saved = await browser.use(async (page) => {
+  const firstTimes = await measureOnce()
+  const savedCounts = await browser.use(async (page) => {
     await page.evaluate(() => {
       document.title = ''
     })
     return page.locator('dt:text-is("保存成功:") + dd').allTextContents()
   })
-  const again = await synchronise()
-  const answers = await browser.use(async (page) => {
+  const secondTimes = await measureOnce()
+  const replyTime = await browser.use(async (page) => {
     const requests: Request[] = []
     page.on('request', (request) => {
       if (request.url().endsWith('/relay')) requests.push(request)
     })
     await startButton(page).click()
     await expect(startButton(page)).toBeEnabled({ timeout: TIMEOUT_MS })
-    return measureAnswers(requests)
+    return measureReplies(requests)
   })
 
   await browser.close()
   await host.close()
   sample.close()
   return {
-    first: first.took,
-    longestWait: first.longestWait,
-    again: again.took,
-    answers,
-    rows: saved.reduce((sum, rows) => sum + Number(rows), 0),
+    first: firstTimes.took,
+    longestWait: firstTimes.longestWait,
+    again: secondTimes.took,
+    answers: replyTime,
+    rows: savedCounts.reduce((sum, rows) => sum + Number(rows), 0),
   }
 }

@@ -1,9 +1,12 @@
-/** From the tap on the home page to the rows of the list, with the archives that the workbench has left. */
+/**
+ * Measures the time from the tap on the home page to the rows of the list. Uses the archives that the workbench has
+ * written.
+ */
 import type { BrowserContext } from '@playwright/test'
 import { median } from './middle'
 
 const ROUNDS = 5
-/** The database opens behind the home page. */
+/** Time for opening the database, which begins after the home page has appeared. */
 const OPENING_MS = 3_000
 
 export async function measureTap(context: BrowserContext, url: string): Promise<number> {

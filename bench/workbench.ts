@@ -1,6 +1,6 @@
 /**
- * The application's storage and database without its pages, for measurements and for tests that write directly.
- * It is built on its own and never part of what a doctor gets.
+ * The application's storage and database without its pages, for measurements and for tests that write directly. It has
+ * its own build, which doctors never receive.
  */
 import { addModel, sqlModel } from '@/database/connection'
 import { currentDatabase } from '@/database/operations'
@@ -18,7 +18,7 @@ import { measureMerges } from './merges'
 await installBrowserPlatform()
 await prepareDatabase()
 
-/** For measurements in the application itself, which then opens with the home page. */
+/** Logs in, so that the application opens with its home page. */
 async function logIn(): Promise<void> {
   platform.storage.set('userToken', 'bench')
   platform.storage.set('userTokenExpired', Date.now() + 86_400_000)

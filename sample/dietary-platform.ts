@@ -1,6 +1,6 @@
 /**
- * Plays the platform that sells food and medicine. Its products are described as oddly as real ones, its tokens run out,
- * and what is ordered is really kept: GET /__records?kind=order tells.
+ * Simulates the platform that sells food and medicine, with its odd product descriptions and expiring tokens. GET
+ * /__records?kind=order returns the orders.
  */
 import { createDecipheriv, randomBytes } from 'node:crypto'
 import { DIETARY_CLIENT } from './data/settings'
@@ -9,20 +9,20 @@ import type { ApiRequest } from './requests'
 import type { JsonRecord } from './values'
 import { toRecord, toRecords, toText } from './values'
 
-const TOKEN_SECONDS = 3600
-const ROOT = { id: 100, cate_name: '随访药食同源', pid: 0 }
+const TOKEN_LIFETIME_SECONDS = 3600
+const ROOT_CATEGORY = { id: 100, cate_name: '随访药食同源', pid: 0 }
 
-const TYPES: Record<string, string[]> = {
+const SYNDROMES_BY_DISEASE: Record<string, string[]> = {
   高血压: ['肝火亢盛', '痰湿壅盛'],
   糖尿病: ['阴虚热盛', '气阴两虚'],
   慢阻肺: ['肺气虚'],
 }
 
 const categories = [
-  ROOT,
-  ...Object.entries(TYPES).flatMap(([type, diseases], i) => [
-    { id: 110 + i * 10, cate_name: type, pid: ROOT.id },
-    ...diseases.map((disease, k) => ({ id: 111 + i * 10 + k, cate_name: disease, pid: 110 + i * 10 })),
+  ROOT_CATEGORY,
+  ...Object.entries(SYNDROMES_BY_DISEASE).flatMap(([disease, syndromes], i) => [
+    { id: 110 + i * 10, cate_name: disease, pid: ROOT_CATEGORY.id },
+    ...syndromes.map((syndrome, k) => ({ id: 111 + i * 10 + k, cate_name: syndrome, pid: 110 + i * 10 })),
   ]),
 ].map((category) => ({
   pic: '',
@@ -33,26 +33,26 @@ const categories = [
   ...category,
 }))
 
-const page = (fields: Record<string, string>) =>
+const createStyledDescription = (fields: Record<string, string>) =>
   Object.entries(fields)
     .map(([label, value]) => `<p style="margin:0"><strong>${label}</strong></p><p>${value}</p>`)
     .join('\n')
 
-const paragraphs = (fields: Record<string, string>) =>
+const createPlainDescription = (fields: Record<string, string>) =>
   Object.entries(fields)
     .map(([label, value]) => `<p>${label}</p><p>${value}</p>`)
     .join('')
 
 // biome-ignore format: a table reads best with a line for each product
 const PRODUCTS: [name: string, category: number, price: unknown, description: string, image?: string][] = [
-  ['决明子茶', 111, '28.50', paragraphs({ 疾病名称: '肝火亢盛', 症状: '头晕头胀', 剂量: '一次10克', 次数: '每日2次', 备注: '沸水冲泡' })],
-  ['菊花枸杞茶', 111, 19.9, page({ 疾病名称: '肝火亢盛', 剂量: '一次6克', 次数: '每日1次' })],
+  ['决明子茶', 111, '28.50', createPlainDescription({ 疾病名称: '肝火亢盛', 症状: '头晕头胀', 剂量: '一次10克', 次数: '每日2次', 备注: '沸水冲泡' })],
+  ['菊花枸杞茶', 111, 19.9, createStyledDescription({ 疾病名称: '肝火亢盛', 剂量: '一次6克', 次数: '每日1次' })],
   ['茯苓薏米粉', 112, undefined, '<div>健脾祛湿&nbsp;<b>每日一包</b></div>', 'http://pictures.invalid/missing.jpg'],
   ['山楂荷叶茶', 112, 'abc', ''],
-  ['决明子茶+山楂荷叶茶', 112, 45, paragraphs({ 疾病名称: '痰湿壅盛', 剂量: '各一包', 次数: '每日1次' })],
-  ['山药薏米粥', 121, 32, paragraphs({ 疾病名称: '阴虚热盛', 症状: '口渴多饮', 剂量: '60克', 次数: '每日1次' })],
+  ['决明子茶+山楂荷叶茶', 112, 45, createPlainDescription({ 疾病名称: '痰湿壅盛', 剂量: '各一包', 次数: '每日1次' })],
+  ['山药薏米粥', 121, 32, createPlainDescription({ 疾病名称: '阴虚热盛', 症状: '口渴多饮', 剂量: '60克', 次数: '每日1次' })],
   ['黄芪麦冬茶', 122, 36, '<p>益气养阴</p>'],
-  ['百合杏仁羹', 131, 22, paragraphs({ 疾病名称: '肺气虚', 症状: '咳嗽痰多', 备注: '小火炖煮' })],
+  ['百合杏仁羹', 131, 22, createPlainDescription({ 疾病名称: '肺气虚', 症状: '咳嗽痰多', 备注: '小火炖煮' })],
 ]
 
 const products = PRODUCTS.map(([store_name, cate_id, price, description, image = ''], i) => ({
@@ -81,12 +81,12 @@ const doctors = [
   { doctor_id: 32, uid: 9032, nickname: '老王', doctor_status_text: '休息' },
 ]
 
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+const toList = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
-const ok = (data: unknown) => ({ status: 200, msg: 'ok', data })
-const no = (status: number, msg: string) => ({ status, msg, data: null })
+const createReply = (data: unknown) => ({ status: 200, msg: 'ok', data })
+const createErrorReply = (status: number, msg: string) => ({ status, msg, data: null })
 
-/** What a villager's order says, if this token is its key. */
+/** Decrypts a value of a villager's order, whose key is the token. */
 function decrypt(value: unknown, token: string): string {
   if (!toText(value)) return ''
   const key = token.slice(-32).padStart(32, '0')
@@ -102,20 +102,20 @@ export class DietaryPlatform {
 
   private login({ appid, appsecret }: JsonRecord) {
     if (appid !== DIETARY_CLIENT.appid || appsecret !== DIETARY_CLIENT.appsecret)
-      return no(401, '应用编号或密钥不正确')
+      return createErrorReply(401, '应用编号或密钥不正确')
     const token = randomBytes(24).toString('hex')
-    const exp_time = Math.floor(Date.now() / 1000) + TOKEN_SECONDS
+    const exp_time = Math.floor(Date.now() / 1000) + TOKEN_LIFETIME_SECONDS
     this.tokens.set(token, exp_time)
-    return ok({ token, exp_time })
+    return createReply({ token, exp_time })
   }
 
   private order(type: '1' | '2', doctor: unknown, cart: unknown, buyer: JsonRecord) {
     const order_id = `cp${Date.now()}${String(++this.lastOrder).padStart(4, '0')}`
-    const items = toRecords(cart).map(({ product_id, num }) => {
+    const orderedItems = toRecords(cart).map(({ product_id, num }) => {
       const { image, store_name, price } = products.find(({ id }) => String(id) === toText(product_id)) ?? {}
       return { image, store_name, price: Number(price) || 0, cart_num: Number(num) }
     })
-    const total_price = items.reduce((sum, { price, cart_num }) => sum + price * cart_num, 0)
+    const total_price = orderedItems.reduce((sum, { price, cart_num }) => sum + price * cart_num, 0)
     const order = {
       order_id,
       doctor,
@@ -125,8 +125,8 @@ export class DietaryPlatform {
       paid: 0,
       pay_price: 0,
       total_price,
-      total_num: items.reduce((sum, { cart_num }) => sum + cart_num, 0),
-      items,
+      total_num: orderedItems.reduce((sum, { cart_num }) => sum + cart_num, 0),
+      items: orderedItems,
       pay_type_name: '微信支付',
       add_time: Math.floor(Date.now() / 1000),
       ...buyer,
@@ -136,13 +136,13 @@ export class DietaryPlatform {
   }
 
   private batch(type: '1' | '2', { batches }: JsonRecord, token: string) {
-    return ok(
+    return createReply(
       toRecords(batches).map(({ doctor_ids, villager_list, cart, marks }) => {
         const buyers =
           type === '1'
-            ? listOf(doctor_ids).map((doctor, i) => ({
+            ? toList(doctor_ids).map((doctor, i) => ({
                 doctor,
-                buyer: { mark: listOf(marks)[i] },
+                buyer: { mark: toList(marks)[i] },
               }))
             : toRecords(villager_list).map(({ userInfo }) => ({
                 doctor: toRecord(userInfo).doctor_id,
@@ -151,12 +151,12 @@ export class DietaryPlatform {
                   certNumId: decrypt(toRecord(userInfo).card_id, token),
                 },
               }))
-        const placed = buyers.map(
+        const placedOrders = buyers.map(
           ({ doctor, buyer }) => [toText(doctor), this.order(type, doctor, cart, buyer)] as const,
         )
         return {
-          order_ids: Object.fromEntries(placed.map(([doctor, { order_id }]) => [doctor, order_id])),
-          order_infos: Object.fromEntries(placed),
+          order_ids: Object.fromEntries(placedOrders.map(([doctor, { order_id }]) => [doctor, order_id])),
+          order_infos: Object.fromEntries(placedOrders),
         }
       }),
     )
@@ -165,14 +165,16 @@ export class DietaryPlatform {
   answer({ method, path, body }: ApiRequest, headers: { authorization: string; platformType: string }) {
     if (path === 'get_token') return this.login(body)
     const token = headers.authorization.replace(/^Bearer /, '')
-    if ((this.tokens.get(token) ?? 0) < Date.now() / 1000) return no(410003, '登录已过期')
-    if (path === 'category/list') return ok(categories)
-    if (path === 'product/list') return ok({ list: products, count: products.length })
-    if (path === 'user/list') return ok({ list: doctors })
+    if ((this.tokens.get(token) ?? 0) < Date.now() / 1000) return createErrorReply(410003, '登录已过期')
+    if (path === 'category/list') return createReply(categories)
+    if (path === 'product/list') return createReply({ list: products, count: products.length })
+    if (path === 'user/list') return createReply({ list: doctors })
     if (method === 'PUT' && path === 'order/batch_create_order_by_doctor') return this.batch('1', body, token)
     if (method === 'PUT' && path === 'order/batch_create_order_by_villager')
       return this.batch('2', body, token)
     const order = this.records().get('order', path.replace('order/', ''))?.read()
-    return order && order.platformType === headers.platformType ? ok(order) : no(404, '订单不存在')
+    return order && order.platformType === headers.platformType
+      ? createReply(order)
+      : createErrorReply(404, '订单不存在')
   }
 }

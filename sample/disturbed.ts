@@ -11,39 +11,39 @@ export interface Reply {
   body: string
 }
 
-/** Answers as far as the rules let it; nothing when the connection shall break. */
+/** Applies the fault rules to an answer. Returns undefined if the connection is to be broken. */
 export async function answerWithFaults(
   rules: FaultRule[],
   answer: () => unknown,
 ): Promise<Reply | undefined> {
-  const find = (kind: FaultRule['answer']) => rules.find((rule) => rule.answer === kind)
+  const findRule = (kind: FaultRule['answer']) => rules.find((rule) => rule.answer === kind)
 
-  const late = find('late')
-  if (late) await setTimeout(late.ms ?? 3000, undefined, { ref: false })
-  if (find('drop')) return undefined
-  if (find('rubbish')) return { status: 200, body: '<html><body>系统维护中</body></html>' }
-  const status = find('status')
-  if (status) return { status: status.status ?? 500, body: '' }
-  const reply = find('reply')
-  if (reply) return { status: 200, body: toJson(reply.body) }
+  const delayRule = findRule('late')
+  if (delayRule) await setTimeout(delayRule.ms ?? 3000, undefined, { ref: false })
+  if (findRule('drop')) return undefined
+  if (findRule('rubbish')) return { status: 200, body: '<html><body>系统维护中</body></html>' }
+  const statusRule = findRule('status')
+  if (statusRule) return { status: statusRule.status ?? 500, body: '' }
+  const fixedReplyRule = findRule('reply')
+  if (fixedReplyRule) return { status: 200, body: toJson(fixedReplyRule.body) }
 
   const envelope = answer()
-  return find('lose') ? undefined : { status: 200, body: toJson(envelope) }
+  return findRule('lose') ? undefined : { status: 200, body: toJson(envelope) }
 }
 
-/** Answers a device's call to one of the servers that keep the records. */
+/** Answers a request to the system server or the client server. */
 export const answerRecordRequest = (
   call: ApiRequest,
   records: SampleRecords,
   rules: FaultRule[],
-): Promise<Reply | undefined> => answerWithFaults(rules, () => answerCall(call, records, rules))
+): Promise<Reply | undefined> => answerWithFaults(rules, () => createEnvelope(call, records, rules))
 
-const withNull = (list: unknown[]) => (list.length ? [list[0], null, ...list.slice(1)] : list)
-const withoutGrids = (list: unknown[]) =>
+const insertNull = (list: unknown[]) => (list.length ? [list[0], null, ...list.slice(1)] : list)
+const omitSomeGrids = (list: unknown[]) =>
   list.map((record, i) => (i % 10 === 3 ? omitKeys(toRecord(record), 'divisionId', 'divisionName') : record))
 
-/** What the server keeps is the very record of the answer. */
-function forgetMembers(results: unknown[]): unknown[] {
+/** Changes the records in place, so that the server loses these members, too. */
+function removeFirstMembers(results: unknown[]): unknown[] {
   for (const { data } of toRecords(results)) {
     const household = toRecord(data)
     if (household.familyMemberList)
@@ -52,30 +52,30 @@ function forgetMembers(results: unknown[]): unknown[] {
   return results
 }
 
-/** A reply is a list, or has lists among its members. */
+/** Applies a change to each list in a reply, which is a list itself or an object with lists. */
 function changeLists(data: unknown, change: (list: unknown[]) => unknown[]): unknown {
   if (Array.isArray(data)) return change(data)
-  const members = Object.entries(toRecord(data))
+  const entries = Object.entries(toRecord(data))
   return Object.fromEntries(
-    members.map(([name, value]) => [name, Array.isArray(value) ? change(value) : value]),
+    entries.map(([name, value]) => [name, Array.isArray(value) ? change(value) : value]),
   )
 }
 
-function answerCall(call: ApiRequest, records: SampleRecords, rules: FaultRule[]) {
-  const isOn = (kind: FaultRule['answer']) => rules.some((rule) => rule.answer === kind)
-  const refusal = (certNumId?: string) => {
+function createEnvelope(call: ApiRequest, records: SampleRecords, rules: FaultRule[]) {
+  const hasRule = (kind: FaultRule['answer']) => rules.some((rule) => rule.answer === kind)
+  const getRefusalMessage = (certNumId?: string) => {
     const rule = rules.find((one) => one.answer === 'refuse' && one.certNumId === certNumId)
     return rule && (rule.msg ?? '平台拒绝了这次请求')
   }
   try {
-    const refused = refusal()
-    if (refused) throw new RequestError(500, refused)
-    const asked = isOn('repeat') ? { ...call, body: { ...call.body, current: 1 } } : call
-    let data = answerRequest(asked, records, refusal)
-    if (isOn('fewer')) data = changeLists(data, forgetMembers)
-    if (isOn('shuffle')) data = changeLists(data, (list) => list.toReversed())
-    if (isOn('no-grid')) data = changeLists(data, withoutGrids)
-    if (isOn('null')) data = changeLists(data, withNull)
+    const refusalMessage = getRefusalMessage()
+    if (refusalMessage) throw new RequestError(500, refusalMessage)
+    const effectiveCall = hasRule('repeat') ? { ...call, body: { ...call.body, current: 1 } } : call
+    let data = answerRequest(effectiveCall, records, getRefusalMessage)
+    if (hasRule('fewer')) data = changeLists(data, removeFirstMembers)
+    if (hasRule('shuffle')) data = changeLists(data, (list) => list.toReversed())
+    if (hasRule('no-grid')) data = changeLists(data, omitSomeGrids)
+    if (hasRule('null')) data = changeLists(data, insertNull)
     return { code: 200, success: true, msg: '操作成功', data }
   } catch (error) {
     if (!(error instanceof RequestError)) throw error

@@ -1,5 +1,5 @@
-/** What devices fetch in bulk: reference data whole, records a page at a time. */
-import type { Entry } from './data'
+/** Downloads: reference data in one piece, and records in pages. */
+import type { SampleEntry } from './data'
 import { dictionaries } from './data/dictionaries'
 import { serviceData } from './data/service-packages'
 import { createParameters } from './data/settings'
@@ -11,24 +11,30 @@ import type { JsonRecord } from './values'
 
 export type RequestHandler = (request: JsonRecord, records: SampleRecords) => unknown
 
-function countOf(request: JsonRecord, name: string): number {
+function readCount(request: JsonRecord, name: string): number {
   const count = Number(request[name])
   if (!Number.isInteger(count) || count < 1) throw new RequestError(400, `参数 ${name} 不正确`)
   return count
 }
 
-/** A record without a grid belongs to that of the resident's archive. */
-function shownTo({ account }: JsonRecord, records: SampleRecords, kind: SampleRecordKind): Entry[] {
-  const isOwn = createVillageFilter(account)
-  const gridOf = (entry: Entry) =>
+/** Returns the records that the account may see. A record without a grid has that of the resident's archive. */
+function findVisibleEntries(
+  { account }: JsonRecord,
+  records: SampleRecords,
+  kind: SampleRecordKind,
+): SampleEntry[] {
+  const isVisibleGrid = createVillageFilter(account)
+  const getGrid = (entry: SampleEntry) =>
     entry.read().divisionId || records.of('archive', entry.certNumId)[0]?.read().divisionId
-  return isOwn ? records.all(kind).filter((entry) => isOwn(gridOf(entry))) : records.all(kind)
+  return isVisibleGrid
+    ? records.all(kind).filter((entry) => isVisibleGrid(getGrid(entry)))
+    : records.all(kind)
 }
 
-function pageOf(request: JsonRecord, records: SampleRecords, kind: SampleRecordKind) {
-  const entries = shownTo(request, records, kind)
-  const current = countOf(request, 'current')
-  const size = countOf(request, 'size')
+function createPage(request: JsonRecord, records: SampleRecords, kind: SampleRecordKind) {
+  const entries = findVisibleEntries(request, records, kind)
+  const current = readCount(request, 'current')
+  const size = readCount(request, 'size')
   const start = (current - 1) * size
   return {
     records: entries.slice(start, start + size).map((entry) => entry.read()),
@@ -39,27 +45,27 @@ function pageOf(request: JsonRecord, records: SampleRecords, kind: SampleRecordK
   }
 }
 
-export const downloads: Record<string, RequestHandler> = {
+export const downloadHandlers: Record<string, RequestHandler> = {
   'app/down/user/list': () => users,
   'app/down/dictionary-map': () => dictionaries,
   'app/down/sys/data': () => systemData,
   'app/down/params/list': (_request, { address }) => createParameters(address),
   'app/down/sys/famContractSerData': () => serviceData,
 
-  'app/down/sys/baseInfoData': (request, records) => pageOf(request, records, 'archive').records,
-  'app/down/sys/famContractFormData': (request, records) => pageOf(request, records, 'family').records,
+  'app/down/sys/baseInfoData': (request, records) => createPage(request, records, 'archive').records,
+  'app/down/sys/famContractFormData': (request, records) => createPage(request, records, 'family').records,
   'app/down/sys/followUpData'(request, records) {
-    const hypertension = pageOf(request, records, 'hypertension')
-    const diabetes = pageOf(request, records, 'diabetes')
+    const hypertension = createPage(request, records, 'hypertension')
+    const diabetes = createPage(request, records, 'diabetes')
     return {
       hyptensFollowUp: hypertension.records,
       diabatesFollowUp: diabetes.records,
       pages: Math.max(hypertension.pages, diabetes.pages),
     }
   },
-  /** Doesn't tell how many pages there are. */
+  /** This reply doesn't contain the number of pages. */
   'app/down/sys/perContractFormData': (request, records) => ({
-    pcfList: pageOf(request, records, 'contract').records,
+    pcfList: createPage(request, records, 'contract').records,
   }),
-  'app/down/sys/commonFollowUpData': (request, records) => pageOf(request, records, 'general'),
+  'app/down/sys/commonFollowUpData': (request, records) => createPage(request, records, 'general'),
 }

@@ -1,7 +1,7 @@
-/** What goes wrong on request: tests put rules in, and the requests that match them fail as the rules say. */
+/** Simulates faults. Tests add rules, and matching requests fail accordingly. */
 import type { ApiRequest } from './requests'
 
-const ANSWERS = {
+const FAULT_DESCRIPTIONS = {
   late: 'answers after `ms`',
   refuse: 'says no with `msg`; with `certNumId` only to that resident’s record in an upload',
   drop: 'breaks the connection and does nothing',
@@ -18,12 +18,12 @@ const ANSWERS = {
 }
 
 export interface FaultRule {
-  /** A part of the request's address: "app/down/sys/baseInfoData". */
+  /** Part of the request's path, such as "app/down/sys/baseInfoData". */
   path: string
-  answer: keyof typeof ANSWERS
-  /** Only this page of a download. */
+  answer: keyof typeof FAULT_DESCRIPTIONS
+  /** Limits the rule to this page of a download. */
   page?: number
-  /** How often; always when left out. */
+  /** Number of requests to which the rule applies. Without it, the rule applies to all. */
   times?: number
   ms?: number
   status?: number
@@ -32,24 +32,24 @@ export interface FaultRule {
   body?: unknown
 }
 
-/** What servers do every day: these hold in every test. */
-const USUAL: readonly FaultRule[] = [
+/** Everyday peculiarities of real servers, which apply in every test. */
+const DEFAULT_RULES: readonly FaultRule[] = [
   { path: 'app/down/', answer: 'null' },
   { path: 'app/down/sys/followUpData', answer: 'no-grid' },
   { path: 'app/down/sys/commonFollowUpData', answer: 'no-grid' },
   { path: '', answer: 'twins' },
 ]
 
-function isRule(value: object): value is FaultRule {
-  return 'path' in value && 'answer' in value && String(value.answer) in ANSWERS
+function isFaultRule(value: object): value is FaultRule {
+  return 'path' in value && 'answer' in value && String(value.answer) in FAULT_DESCRIPTIONS
 }
 
 export class Faults {
-  private rules = [...USUAL]
+  private rules = [...DEFAULT_RULES]
 
   add(rule: object): void {
-    if (!isRule(rule)) {
-      const answers = Object.entries(ANSWERS).map(([answer, meaning]) => `${answer}: ${meaning}`)
+    if (!isFaultRule(rule)) {
+      const answers = Object.entries(FAULT_DESCRIPTIONS).map(([answer, meaning]) => `${answer}: ${meaning}`)
       throw new Error(`A rule has a path and one of these answers:\n${answers.join('\n')}`)
     }
     this.rules.push({ ...rule })
@@ -60,20 +60,20 @@ export class Faults {
   }
 
   clear(): void {
-    this.rules = [...USUAL]
+    this.rules = [...DEFAULT_RULES]
   }
 
-  /** Not even what servers usually do. */
+  /** Removes all rules, including the default ones. */
   clearAll(): void {
     this.rules = []
   }
 
-  /** The rules for a call; each of them has one time less afterwards. */
+  /** Returns the rules that match a request, and counts down their remaining uses. */
   take({ path, body }: ApiRequest): FaultRule[] {
-    const matching = this.rules.filter(
+    const matchingRules = this.rules.filter(
       (rule) => path.includes(rule.path) && (rule.page ?? body.current) === body.current && rule.times !== 0,
     )
-    for (const rule of matching) if (rule.times) rule.times--
-    return matching
+    for (const rule of matchingRules) if (rule.times) rule.times--
+    return matchingRules
   }
 }

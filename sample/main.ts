@@ -1,10 +1,9 @@
 /**
- * Plays the servers for whoever tries the application and for its tests, with made-up residents whose records
- * it keeps while it runs.
+ * Simulates the servers with made-up records, for tests and for trying out the application. Uploads are kept in memory.
  *
- * POST /__control takes a rule, or a list of them, for what shall go wrong (faults.ts); {"reset": true} forgets
- * the rules and everything uploaded; {"tidy": true} also forgets what is usual.
- * GET /__records?kind=hypertension&certNumId=… tells what it holds.
+ * POST /__control takes one fault rule or a list of them (see faults.ts). {"reset": true} restores the default rules and
+ * the original records, {"tidy": true} removes the default rules as well.
+ * GET /__records?kind=hypertension&certNumId=… returns stored records.
  */
 import { once } from 'node:events'
 import { createServer, type IncomingMessage } from 'node:http'
@@ -27,40 +26,40 @@ export interface SampleServer {
 }
 
 interface SampleSettings {
-  /** 0 takes any free one. */
+  /** With 0, the system selects a free port. */
   port: number
   /** "large" has 5,000 residents and 50,000 visits. */
   size?: SampleSize
 }
 
-/** One request sends a bare list. */
-const bodyOf = (sent: unknown) => (Array.isArray(sent) ? { ...sent } : toRecord(sent))
+/** One request sends a list instead of an object. */
+const toBody = (sent: unknown) => (Array.isArray(sent) ? { ...sent } : toRecord(sent))
 
-const sizeSetting = (): SampleSize => (process.env.SAMPLE_SIZE === 'large' ? 'large' : 'usual')
+const readSizeSetting = (): SampleSize => (process.env.SAMPLE_SIZE === 'large' ? 'large' : 'usual')
 
 export async function startSampleServer({
   port,
-  size = sizeSetting(),
+  size = readSizeSetting(),
 }: SampleSettings): Promise<SampleServer> {
   let address = ''
-  const newRecords = () => Object.assign(new SampleRecords(size), { address })
-  let records = newRecords()
+  const createRecords = () => Object.assign(new SampleRecords(size), { address })
+  let records = createRecords()
   const faults = new Faults()
   const dietary = new DietaryPlatform(() => records)
   records.hasTwins = faults.has('twins')
 
-  function control(sent: unknown): void {
+  function applyControl(sent: unknown): void {
     for (const rule of Array.isArray(sent) ? toRecords(sent) : [toRecord(sent)]) {
       if (rule.reset) {
         faults.clear()
-        records = newRecords()
+        records = createRecords()
       } else if (rule.tidy) faults.clearAll()
       else faults.add(rule)
     }
     records.hasTwins = faults.has('twins')
   }
 
-  async function reply(request: IncomingMessage): Promise<Reply | undefined> {
+  async function createReply(request: IncomingMessage): Promise<Reply | undefined> {
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://sample')
     const query = Object.fromEntries(searchParams)
     const sent = (await text(request)) || '{}'
@@ -68,7 +67,7 @@ export async function startSampleServer({
     const [, root, path] = /^\/(korvel-sys|korvel-pc|outapi)\/(.+)/.exec(pathname) ?? []
     if (root && path) {
       const method = request.method ?? 'GET'
-      const call = { root, method, path, body: method === 'GET' ? query : bodyOf(fromJson(sent)) }
+      const call = { root, method, path, body: method === 'GET' ? query : toBody(fromJson(sent)) }
       const rules = faults.take(call)
       if (root !== 'outapi') return answerRecordRequest(call, records, rules)
       const { 'authori-zation': token, 'platform-type': type } = request.headers
@@ -76,13 +75,13 @@ export async function startSampleServer({
       return answerWithFaults(rules, () => dietary.answer(call, headers))
     }
     if (pathname === '/__control') {
-      control(JSON.parse(sent))
+      applyControl(JSON.parse(sent))
       return { status: 200, body: '{}' }
     }
     if (pathname === '/__records') {
       return { status: 200, body: JSON.stringify(records.find(query.kind, query.certNumId)) }
     }
-    // Asked for a newer build of the application, it knows of none.
+    // Returns the device's own version, so that no update is offered.
     if (pathname === '/app/ver/')
       return { status: 200, body: JSON.stringify({ version: query.currentVersion }) }
     return { status: 404, body: '' }
@@ -90,7 +89,7 @@ export async function startSampleServer({
 
   const server = createServer(async (request, response) => {
     try {
-      const answer = await reply(request)
+      const answer = await createReply(request)
       if (!answer) return void response.destroy()
       response
         .writeHead(answer.status, { 'content-type': 'application/json; charset=utf-8' })
@@ -99,7 +98,7 @@ export async function startSampleServer({
       response.writeHead(400).end(String(error))
     }
   })
-  // A connection that ends just when the next request comes would look like a fault.
+  // Keeps connections open: one that closed just before the next request would look like a fault.
   server.keepAliveTimeout = 600_000
   server.listen(port, 'localhost')
   await once(server, 'listening')

@@ -1,10 +1,10 @@
-/** What the server holds while it runs: the made-up records, and what was uploaded since. */
-import { createSampleRecords, type Entry, type SampleSize } from './data'
+/** Stores the made-up records and all uploads while the server runs. */
+import { createSampleRecords, type SampleEntry, type SampleSize } from './data'
 import { createServerId } from './data/chance'
 import type { Resident } from './data/people'
 import type { JsonRecord } from './values'
 
-const KINDS = [
+const SAMPLE_RECORD_KINDS = [
   'archive',
   'family',
   'hypertension',
@@ -24,54 +24,57 @@ const KINDS = [
   'dietary',
   'order',
 ] as const
-export type SampleRecordKind = (typeof KINDS)[number]
+export type SampleRecordKind = (typeof SAMPLE_RECORD_KINDS)[number]
 
 export class SampleRecords {
   readonly people: Resident[]
-  private readonly kinds: Record<SampleRecordKind, Map<string, Entry>>
-  /** Devices may still know identifiers that an earlier run gave: this one gives others. */
+  private readonly kinds: Record<SampleRecordKind, Map<string, SampleEntry>>
+  /** Part of new identifiers, so that they differ from those of earlier runs, which devices may still have. */
   private readonly started = Date.now()
   private received = 0
-  /** Devices ask for a kind page by page, and gathering it takes longer than writing a page. */
-  private gathered: Partial<Record<SampleRecordKind, { hasTwins: boolean; entries: Entry[] }>> = {}
-  /** Whether `isTwin` records are there. */
+  /** Caches the list of each kind, because devices request it page by page. */
+  private gathered: Partial<Record<SampleRecordKind, { hasTwins: boolean; entries: SampleEntry[] }>> = {}
+  /** Includes records with `isTwin`. */
   hasTwins = false
-  /** Under which the sample is reached. */
+  /** The sample server's own URL. */
   address = ''
-  /** The text of a list. */
+  /** The doctors' questionnaire templates, as a JSON list. */
   templates = '[]'
 
   constructor(size: SampleSize) {
     const { people, records } = createSampleRecords(size)
     this.people = people
-    const given: Partial<Record<SampleRecordKind, Entry[]>> = records
+    const initialRecords: Partial<Record<SampleRecordKind, SampleEntry[]>> = records
     this.kinds = Object.fromEntries(
-      KINDS.map((kind) => [kind, new Map((given[kind] ?? []).map((entry) => [entry.id, entry]))]),
-    ) as Record<SampleRecordKind, Map<string, Entry>>
+      SAMPLE_RECORD_KINDS.map((kind) => [
+        kind,
+        new Map((initialRecords[kind] ?? []).map((entry) => [entry.id, entry])),
+      ]),
+    ) as Record<SampleRecordKind, Map<string, SampleEntry>>
   }
 
-  /** In the order in which they came. */
-  all(kind: SampleRecordKind): Entry[] {
+  /** Returns all records of a kind, the oldest first. */
+  all(kind: SampleRecordKind): SampleEntry[] {
     const { hasTwins } = this
-    const known = this.gathered[kind]
-    if (known?.hasTwins === hasTwins) return known.entries
+    const gathered = this.gathered[kind]
+    if (gathered?.hasTwins === hasTwins) return gathered.entries
     const entries = [...this.kinds[kind].values()].filter(({ isTwin }) => !isTwin || hasTwins)
     this.gathered[kind] = { hasTwins, entries }
     return entries
   }
 
-  get(kind: SampleRecordKind, id: string): Entry | undefined {
+  get(kind: SampleRecordKind, id: string): SampleEntry | undefined {
     return this.kinds[kind].get(id)
   }
 
-  of(kind: SampleRecordKind, certNumId: string): Entry[] {
+  of(kind: SampleRecordKind, certNumId: string): SampleEntry[] {
     return this.all(kind).filter((entry) => entry.certNumId === certNumId)
   }
 
-  /** For tests: the records of a kind, all or a resident's. */
+  /** Returns all records of a kind, or those of one resident. For tests. */
   find(name: string | undefined, certNumId?: string): JsonRecord[] {
-    const kind = KINDS.find((one) => one === name)
-    if (!kind) throw new Error(`kind is one of ${KINDS.join(', ')}`)
+    const kind = SAMPLE_RECORD_KINDS.find((one) => one === name)
+    if (!kind) throw new Error(`kind is one of ${SAMPLE_RECORD_KINDS.join(', ')}`)
     return (certNumId ? this.of(kind, certNumId) : this.all(kind)).map((entry) => entry.read())
   }
 

@@ -1,4 +1,4 @@
-/** The server won't do what it was asked, and says why. */
+/** Thrown when the server rejects a request. The device receives the code and the message. */
 export class RequestError extends Error {
   constructor(
     readonly code: number,

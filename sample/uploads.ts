@@ -1,30 +1,32 @@
-/** What devices send: every record is kept, and answered with what the server made of it. */
+/** Stores uploaded records, and returns a result for each one. */
 import dayjs from 'dayjs'
 import { validIdCard } from '@/common/id-card'
 import { users } from './data/staff'
 import { countAdditionalVisits } from './data/visits'
-import { toStoredHousehold, withHousehold } from './households'
+import { addHousehold, toStoredHousehold } from './households'
 import type { SampleRecordKind, SampleRecords } from './records'
 import { RequestError } from './refusal'
 import { type JsonRecord, omitKeys, toRecords, toText } from './values'
 
-interface Upload {
+interface UploadDefinition {
   kind: SampleRecordKind
-  /** The names under which devices send the list of records. */
+  /** The possible keys of the list of records. */
   lists: string[]
-  /** All devices say which one they are; elsewhere some don't. */
+  /** Rejects uploads without a device ID. The other kinds accept them. */
   deviceId?: true
-  /** Members without which a record is refused; those with a question mark may be missing. */
-  shape?: Record<string, keyof typeof SHAPES>
-  /** How a record is known that comes without the server's identifier. Others are new then. */
-  knownBy?: keyof typeof SAME
-  /** Turns what devices send into what the server holds; `known` is the record that it replaces. */
-  write?: (item: JsonRecord, records: SampleRecords, known: JsonRecord) => JsonRecord
-  /** Turns what the server holds into the answer. */
+  /** Keys that a record must have, with the type of their values. Those with a question mark are optional. */
+  shape?: Record<string, keyof typeof VALUE_CHECKS>
+  /**
+   * Finds the stored version of a record without a server identifier. Without this entry, such a record is always new.
+   */
+  knownBy?: keyof typeof MATCH_CHECKS
+  /** Converts an uploaded record into the stored form. `storedRecord` is its previous version. */
+  write?: (item: JsonRecord, records: SampleRecords, storedRecord: JsonRecord) => JsonRecord
+  /** Converts the stored record into the reply. */
   answer?: (record: JsonRecord, records: SampleRecords) => JsonRecord
 }
 
-const SHAPES = {
+const VALUE_CHECKS = {
   text: (value: unknown) => typeof value === 'string' && value.trim() !== '',
   day: (value: unknown) => /^\d{4}-\d\d-\d\d$/.test(toText(value)) && dayjs(toText(value)).isValid(),
   /** Milliseconds. */
@@ -32,61 +34,68 @@ const SHAPES = {
   list: Array.isArray,
 }
 
-function faultOf(item: JsonRecord, shape: Upload['shape'] = {}): string {
-  for (const [member, kind] of Object.entries(shape)) {
+function findShapeError(item: JsonRecord, shape: UploadDefinition['shape'] = {}): string {
+  for (const [member, valueType] of Object.entries(shape)) {
     const name = member.replace('?', '')
     const value = item[name]
-    if (toText(value) === '' && kind !== 'list') {
+    if (toText(value) === '' && valueType !== 'list') {
       if (name === member) return `${name} 不能为空`
-    } else if ((value !== undefined || name === member) && !SHAPES[kind](value)) return `${name} 的格式不正确`
+    } else if ((value !== undefined || name === member) && !VALUE_CHECKS[valueType](value))
+      return `${name} 的格式不正确`
   }
   return ''
 }
 
-/** Whether a record of the same resident is the one that comes. */
-const SAME = {
+/** Checks whether an uploaded record and a stored one of the same resident are the same record. */
+const MATCH_CHECKS = {
   resident: () => true,
-  day: (item: JsonRecord, known: JsonRecord) =>
-    toText(known.followupDate) === toText(item.followupDate || item.visitDate),
-  exam: (item: JsonRecord, known: JsonRecord) => known.examDate === item.examDate,
-  barcode: (item: JsonRecord, known: JsonRecord) => known.barcodeNum === item.barcodeNum,
-  /** A head can have several. */
-  household: (item: JsonRecord, known: JsonRecord) => known.houseNum === item.houseNum,
+  day: (item: JsonRecord, storedRecord: JsonRecord) =>
+    toText(storedRecord.followupDate) === toText(item.followupDate || item.visitDate),
+  exam: (item: JsonRecord, storedRecord: JsonRecord) => storedRecord.examDate === item.examDate,
+  barcode: (item: JsonRecord, storedRecord: JsonRecord) => storedRecord.barcodeNum === item.barcodeNum,
+  /** A head can have several households. */
+  household: (item: JsonRecord, storedRecord: JsonRecord) => storedRecord.houseNum === item.houseNum,
 }
 
-const ownerOf = (item: JsonRecord) => toText(item.certNumId || item.idcard || item.headCertNum)
+const getIdNumber = (item: JsonRecord) => toText(item.certNumId || item.idcard || item.headCertNum)
 
-const barcodeOf = (item: JsonRecord, records: SampleRecords, known: JsonRecord) =>
-  toText(item.barcodeNum || known.barcodeNum) || `8${records.newId().slice(-11)}`
+const getOrCreateBarcode = (item: JsonRecord, records: SampleRecords, storedRecord: JsonRecord) =>
+  toText(item.barcodeNum || storedRecord.barcodeNum) || `8${records.newId().slice(-11)}`
 
-const archive = (item: JsonRecord, records: SampleRecords, known: JsonRecord): JsonRecord => ({
+const toStoredArchive = (item: JsonRecord, records: SampleRecords, storedRecord: JsonRecord): JsonRecord => ({
   ...item,
-  infoNum: toText(item.infoNum || known.infoNum) || `${toText(item.divisionId)}${records.newId().slice(-5)}`,
-  barcodeNum: barcodeOf(item, records, known),
+  infoNum:
+    toText(item.infoNum || storedRecord.infoNum) || `${toText(item.divisionId)}${records.newId().slice(-5)}`,
+  barcodeNum: getOrCreateBarcode(item, records, storedRecord),
 })
 
-/** Of these visits, a drug that is no longer listed goes only when the device reports it as removed. */
-const REPORTING_REMOVED = ['hypertension', 'diabetes']
+/** With these kinds of visits, the server keeps a missing drug until the device reports it as removed. */
+const KINDS_REPORTING_REMOVED_DRUGS = ['hypertension', 'diabetes']
 
-function drugsOf(kind: SampleRecordKind, item: JsonRecord, known: JsonRecord, list: string): JsonRecord[] {
-  const sent = toRecords(item[list])
-  if (!REPORTING_REMOVED.includes(kind)) return sent
-  const settled = [
+function mergeDrugs(
+  kind: SampleRecordKind,
+  item: JsonRecord,
+  storedRecord: JsonRecord,
+  list: string,
+): JsonRecord[] {
+  const sentDrugs = toRecords(item[list])
+  if (!KINDS_REPORTING_REMOVED_DRUGS.includes(kind)) return sentDrugs
+  const handledDrugIds = [
     ...toText(item.removeMedicineRecordIds).split(','),
-    ...sent.map((drug) => toText(drug.medicineId)),
+    ...sentDrugs.map((drug) => toText(drug.medicineId)),
   ]
   return [
-    ...sent,
-    ...toRecords(known[list]).filter(({ medicineId }) => !settled.includes(toText(medicineId))),
+    ...sentDrugs,
+    ...toRecords(storedRecord[list]).filter(({ medicineId }) => !handledDrugIds.includes(toText(medicineId))),
   ]
 }
 
-/** A visit gets numbers of its own, and so do its drugs. */
-const visit =
+/** Returns the `write` function for a kind of visit. It gives the visit and its drugs their identifiers. */
+const createVisitWriter =
   (kind: SampleRecordKind, drugList?: string) =>
-  (item: JsonRecord, records: SampleRecords, known: JsonRecord) => {
+  (item: JsonRecord, records: SampleRecords, storedRecord: JsonRecord) => {
     const date = toText(item.followupDate || item.visitDate)
-    const dates = records.of(kind, ownerOf(item)).map((entry) => toText(entry.read().followupDate))
+    const dates = records.of(kind, getIdNumber(item)).map((entry) => toText(entry.read().followupDate))
     return {
       ...omitKeys(item, 'removeMedicineRecordIds'),
       followupDate: date,
@@ -94,7 +103,7 @@ const visit =
       examNum: toText(item.examNum) || `S${records.newId().slice(3, 15)}`,
       addFollowUpTimes: countAdditionalVisits(date, [...new Set([...dates, date])]),
       ...(drugList && {
-        [drugList]: drugsOf(kind, item, known, drugList).map((drug) => ({
+        [drugList]: mergeDrugs(kind, item, storedRecord, drugList).map((drug) => ({
           ...drug,
           id: toText(drug.id) || records.newId(),
           medicineId: toText(drug.medicineId) || records.newId(),
@@ -103,8 +112,8 @@ const visit =
     }
   }
 
-/** The server has names of its own for some fields of a general visit. */
-const GENERAL_NAMES = {
+/** The server uses other keys than the devices for these fields of a general visit. */
+const SERVER_KEYS_BY_DEVICE_KEY = {
   smokingStatus: 'smoke',
   drinkingStatus: 'drink',
   exerciseFrequency: 'exerciseFreq',
@@ -113,51 +122,55 @@ const GENERAL_NAMES = {
   flupDocId: 'doctorCode',
 }
 
-/** Devices send a part of it. */
-function generalVisit(item: JsonRecord, records: SampleRecords, known: JsonRecord): JsonRecord {
-  const resident = records.of('archive', ownerOf(item))[0]?.read()
-  const renamed = Object.entries(GENERAL_NAMES).filter(([name]) => toText(item[name]))
+/** Merges the upload into the stored visit, because devices send only some of its fields. */
+function toStoredGeneralVisit(
+  item: JsonRecord,
+  records: SampleRecords,
+  storedRecord: JsonRecord,
+): JsonRecord {
+  const resident = records.of('archive', getIdNumber(item))[0]?.read()
+  const renamedEntries = Object.entries(SERVER_KEYS_BY_DEVICE_KEY).filter(([name]) => toText(item[name]))
   return {
-    ...known,
+    ...storedRecord,
     ...omitKeys(
-      visit('general')(item, records, known),
+      createVisitWriter('general')(item, records, storedRecord),
       'idcard',
       'nextFlupDate',
-      ...Object.keys(GENERAL_NAMES),
+      ...Object.keys(SERVER_KEYS_BY_DEVICE_KEY),
     ),
-    ...Object.fromEntries(renamed.map(([name, ours]) => [ours, item[name]])),
-    certNumId: ownerOf(item),
+    ...Object.fromEntries(renamedEntries.map(([name, ours]) => [ours, item[name]])),
+    certNumId: getIdNumber(item),
     followupType: toText(item.followupType) || '常规随访',
     residentId: resident?.id,
     residentName: resident?.residentName ?? item.residentName,
   }
 }
 
-/** Devices send a day as its midnight in UTC; any other time is told as China's clocks show it. */
-function dayOrTime(sent: unknown): string {
+/** Devices send a day as midnight in UTC. Any other time is converted to China's time zone. */
+function formatDayOrTime(sent: unknown): string {
   const time = dayjs(Number(sent)).toISOString()
   if (time.endsWith('T00:00:00.000Z')) return time.slice(0, 10)
   return dayjs(Number(sent)).add(8, 'hour').toISOString().slice(0, 19).replace('T', ' ')
 }
 
-function personalContract(item: JsonRecord, records: SampleRecords): JsonRecord {
+function toStoredContract(item: JsonRecord, records: SampleRecords): JsonRecord {
   return {
     ...omitKeys(item, 'uploadStatus', 'reason', 'accountDoctor'),
     no: toText(item.no) || `GR${records.newId().slice(-8)}`,
     contractorId: toText(item.contractorId) || records.newId(),
-    signaTime: dayOrTime(item.signaTime),
-    validTermYear: dayOrTime(item.validTermYear),
+    signaTime: formatDayOrTime(item.signaTime),
+    validTermYear: formatDayOrTime(item.validTermYear),
   }
 }
 
-const UPLOADS: Record<string, Upload> = {
+const UPLOAD_DEFINITIONS: Record<string, UploadDefinition> = {
   'checklst/uploadBaseInfo': {
     kind: 'archive',
     lists: ['basicInfoList'],
     shape: { residentName: 'text', 'basicInfoHistoryList?': 'list' },
     knownBy: 'resident',
-    write: archive,
-    answer: withHousehold,
+    write: toStoredArchive,
+    answer: addHousehold,
   },
   'contract/appUploadFamform': {
     kind: 'family',
@@ -171,40 +184,40 @@ const UPLOADS: Record<string, Upload> = {
     kind: 'contract',
     lists: ['perContractFormList'],
     shape: { residentName: 'text', signaTime: 'time', validTermYear: 'time', accountDoctor: 'text' },
-    write: personalContract,
+    write: toStoredContract,
   },
   'follow/appUploadHyptensFollowUp': {
     kind: 'hypertension',
     lists: ['followUpList'],
     shape: { followupDate: 'day', 'hyptensFollowUpCurdrugstatList?': 'list' },
-    write: visit('hypertension', 'hyptensFollowUpCurdrugstatList'),
+    write: createVisitWriter('hypertension', 'hyptensFollowUpCurdrugstatList'),
   },
   'follow/appUploadDiabatesFollowUp': {
     kind: 'diabetes',
     lists: ['followUpList'],
     shape: { followupDate: 'day', 'diabatesFollowUpCurdrugstatList?': 'list' },
-    write: visit('diabetes', 'diabatesFollowUpCurdrugstatList'),
+    write: createVisitWriter('diabetes', 'diabatesFollowUpCurdrugstatList'),
   },
   'follow/appUploadCommonFollowUp': {
     kind: 'general',
     lists: ['dataList'],
     shape: { idcard: 'text', followupDate: 'day', 'nextFollowupDate?': 'day' },
     knownBy: 'day',
-    write: generalVisit,
+    write: toStoredGeneralVisit,
   },
   'follow/appUploadCopdFollowUp': {
     kind: 'copd',
     lists: ['data', 'followUpList'],
     shape: { visitDate: 'day', copdDrugList: 'list', dietaryList: 'list' },
     knownBy: 'day',
-    write: visit('copd', 'copdFollowUpCurdrugstatList'),
+    write: createVisitWriter('copd', 'copdFollowUpCurdrugstatList'),
   },
   'follow/appUploadCopdFollowUpActive': {
     kind: 'copdActive',
     lists: ['data'],
     deviceId: true,
     shape: { visitDate: 'day', copdDrugList: 'list' },
-    write: visit('copdActive', 'copdDrugList'),
+    write: createVisitWriter('copdActive', 'copdDrugList'),
   },
   'copd/appUploadCopdQuestionnaire': { kind: 'copdScreening', lists: ['data'], deviceId: true },
   'follow/appUploadHyptensFirsVis': {
@@ -228,14 +241,17 @@ const UPLOADS: Record<string, Upload> = {
     lists: ['pushDatas'],
     deviceId: true,
     knownBy: 'exam',
-    write: (item, records, known) => ({ ...item, barcodeNum: barcodeOf(item, records, known) }),
+    write: (item, records, storedRecord) => ({
+      ...item,
+      barcodeNum: getOrCreateBarcode(item, records, storedRecord),
+    }),
   },
   'pc/checklst/appUploadChineseMedicineDataOnce': {
     kind: 'constitution',
     lists: ['chineseMedicineList'],
     deviceId: true,
   },
-  /** Both come to the client server under one address, told apart by the name of their list. */
+  /** The two kinds of exams share one address on the client server. The key of their list tells them apart. */
   'pc/checklst/newUrineCheckList': {
     kind: 'urineTest',
     lists: ['newUrineCheckList'],
@@ -258,17 +274,17 @@ const UPLOADS: Record<string, Upload> = {
   },
 }
 
-/** Why the server refuses a resident's record, if it does. */
+/** Returns the reason if the server is to refuse this resident's record. */
 export type RefuseRecord = (certNumId: string) => string | undefined
 
-/** One result for each record, in the order in which they came. Nothing for a path that takes no uploads. */
+/** Returns one result for each record, in the same order, or undefined if the path takes no uploads. */
 export function receiveUpload(
   path: string,
   body: JsonRecord,
   records: SampleRecords,
   refuse: RefuseRecord,
 ): JsonRecord[] | undefined {
-  const upload = UPLOADS[path]
+  const upload = UPLOAD_DEFINITIONS[path]
   if (!upload) return undefined
   const { kind, lists, deviceId, shape, knownBy, write, answer } = upload
   const items = lists.map((name) => body[name]).find(Array.isArray)
@@ -277,30 +293,30 @@ export function receiveUpload(
 
   const doctor = users.find(({ account }) => account === body.account)?.doctorInfo
   return toRecords(items).map((item) => {
-    const certNumId = ownerOf(item)
-    const isNamed = validIdCard(certNumId) || (knownBy === 'barcode' && !certNumId)
-    const failMsg = refuse(certNumId) ?? (isNamed ? faultOf(item, shape) : '身份证号码不正确')
+    const certNumId = getIdNumber(item)
+    const hasValidOwner = validIdCard(certNumId) || (knownBy === 'barcode' && !certNumId)
+    const failMsg = refuse(certNumId) ?? (hasValidOwner ? findShapeError(item, shape) : '身份证号码不正确')
     const { followupDate, barcodeNum } = item
     if (failMsg) return { code: '1', failMsg, data: { certNumId, followupDate, barcodeNum, failMsg } }
 
-    const ofResident = () => records.of(kind, certNumId)
+    const getResidentEntries = () => records.of(kind, certNumId)
     const sentAs = toText(item.itemId || item.id)
-    const known =
+    const storedEntry =
       records.get(kind, sentAs) ??
-      // New records may have an identifier of the device, by which one is known that comes again.
-      ofResident().find((entry) => sentAs && entry.sentAs === sentAs) ??
-      (knownBy && ofResident().find((entry) => SAME[knownBy](item, entry.read())))
-    const id = known?.id ?? records.newId()
-    const former = known?.read() ?? {}
+      // A new record that is sent again still has the device's identifier.
+      getResidentEntries().find((entry) => sentAs && entry.sentAs === sentAs) ??
+      (knownBy && getResidentEntries().find((entry) => MATCH_CHECKS[knownBy](item, entry.read())))
+    const id = storedEntry?.id ?? records.newId()
+    const storedRecord = storedEntry?.read() ?? {}
     const record = {
-      ...(write ? write(item, records, former) : item),
+      ...(write ? write(item, records, storedRecord) : item),
       id,
-      versionNo: Number(former.versionNo ?? 0) + 1,
+      versionNo: Number(storedRecord.versionNo ?? 0) + 1,
       inputter: toText(item.inputter) || doctor?.name,
       inputterId: toText(item.inputterId) || doctor?.doctorNo,
       updateTime: dayjs().format('YYYY-MM-DD HH:mm:ss'),
     }
-    records.put(kind, id, certNumId, record, known?.sentAs ?? sentAs)
+    records.put(kind, id, certNumId, record, storedEntry?.sentAs ?? sentAs)
     return { code: '0', failMsg: '', data: answer ? answer(record, records) : record }
   })
 }

@@ -8,12 +8,12 @@ const DISEASES: Record<Disease, { code: string; name: string; popClass: string }
   copd: { code: '0204', name: '慢性阻塞性肺疾病', popClass: '15' },
 }
 
-const diseasesOf = (person: Resident) => Object.keys(person.diseases) as Disease[]
+const getDiseases = (person: Resident) => Object.keys(person.diseases) as Disease[]
 
-/** Codes of the population classes that a resident belongs to. */
+/** Returns the codes of the resident's population classes, separated by commas. */
 export function getPopulationClasses(person: Resident): string {
   const byAge = person.age >= 65 ? ['02'] : person.age <= 6 ? ['01'] : []
-  const classes = [...byAge, ...diseasesOf(person).map((disease) => DISEASES[disease].popClass)]
+  const classes = [...byAge, ...getDiseases(person).map((disease) => DISEASES[disease].popClass)]
   return classes.join(',') || '00'
 }
 
@@ -21,16 +21,16 @@ export const getArchiveId = ({ certNumId }: Resident) => createServerId(`archive
 export const getArchiveNumber = ({ certNumId, address }: Resident) =>
   `${address.village.code}${certNumId.slice(-6, -1)}`
 
-/** A resident's health archive, every field filled. */
+/** Creates a resident's health archive with all fields filled in. */
 export function createArchive(person: Resident, { members: [head] }: Household) {
   const { int, pick, happens } = createRandom(`archive ${person.certNumId}`)
   const { age, address, doctor } = person
   const contact = person === head ? undefined : head
-  const working = age >= 18 && age < 65
-  const filed = `${int(2019, 2025)}-0${int(1, 9)}-${int(10, 28)}`
-  const diseases = diseasesOf(person)
-  const surgery = happens(0.1)
-  const history = (code: string, descr: string, definiteDate: string) => ({
+  const isWorkingAge = age >= 18 && age < 65
+  const filingDay = `${int(2019, 2025)}-0${int(1, 9)}-${int(10, 28)}`
+  const diseases = getDiseases(person)
+  const hadSurgery = happens(0.1)
+  const createHistoryEntry = (code: string, descr: string, definiteDate: string) => ({
     id: createServerId(`history ${person.certNumId} ${code}`),
     historyType: code.slice(0, 2),
     historyName: code,
@@ -56,7 +56,7 @@ export function createArchive(person: Resident, { members: [head] }: Household) 
     nation: happens(0.95) ? '1' : '4',
     residentType: '1',
     phoneNum: person.phone || head.phone,
-    company: working ? pick(['务农', '青禾县第二小学', '柳溪建材厂', '清河物流公司', '个体经营']) : '无',
+    company: isWorkingAge ? pick(['务农', '青禾县第二小学', '柳溪建材厂', '清河物流公司', '个体经营']) : '无',
     contactName: contact?.residentName ?? '村委会',
     contactTel: contact?.phone ?? '07390000101',
 
@@ -74,7 +74,7 @@ export function createArchive(person: Resident, { members: [head] }: Household) 
     divisionName: address.village.name,
 
     eduLevel: age < 7 ? '9' : age < 13 ? '8' : pick(age < 60 ? ['2', '3', '6', '7'] : ['7', '8', '9']),
-    occupation: working ? pick(['2', '4', '5', '5', '5', '6']) : '9',
+    occupation: isWorkingAge ? pick(['2', '4', '5', '5', '5', '6']) : '9',
     marryStat: age < 22 ? '1' : person.relationship === '52' ? '3' : '2',
     bldType: pick(['1', '2', '3', '4']),
     rhBlood: '2',
@@ -87,20 +87,20 @@ export function createArchive(person: Resident, { members: [head] }: Household) 
     respDocName: doctor.name,
     createPer: doctor.doctorNo,
     createName: doctor.name,
-    createInfoTime: filed,
+    createInfoTime: filingDay,
     orgId: hospital.code,
     inputter: doctor.name,
     inputterId: doctor.doctorNo,
 
     preIllness: diseases.length ? '02' : '0201',
-    preSurgery: surgery ? '0302' : '0301',
+    preSurgery: hadSurgery ? '0302' : '0301',
     preTrauma: '0601',
     preTransfusion: '0401',
     basicInfoHistoryList: [
       ...diseases.map((disease) =>
-        history(DISEASES[disease].code, DISEASES[disease].name, person.diseases[disease] ?? ''),
+        createHistoryEntry(DISEASES[disease].code, DISEASES[disease].name, person.diseases[disease] ?? ''),
       ),
-      ...(surgery ? [history('0302', '阑尾切除术', '2012-05-18')] : []),
+      ...(hadSurgery ? [createHistoryEntry('0302', '阑尾切除术', '2012-05-18')] : []),
     ],
     disability: '1101',
     disabilityOther: '',
@@ -121,7 +121,7 @@ export function createArchive(person: Resident, { members: [head] }: Household) 
     toilet: '1',
     poultryCorral: pick(['1', '2', '4']),
 
-    createTime: `${filed} 09:30:00`,
-    updateTime: `${filed} 09:30:00`,
+    createTime: `${filingDay} 09:30:00`,
+    updateTime: `${filingDay} 09:30:00`,
   }
 }

@@ -1,11 +1,11 @@
 /**
- * Chance that repeats itself: the same seed always gives the same numbers. Everything made up here is seeded by
- * what it belongs to (a person, a visit), so one record stays as it is however many others there are.
+ * Random numbers that depend only on a seed, such as a resident or a visit. So a record stays the same, however many
+ * others there are.
  */
 export interface SeededRandom {
-  /** From 0 up to 1. */
+  /** Returns a number from 0 up to, but not including, 1. */
   next(): number
-  /** A whole number, both ends included. */
+  /** Returns an integer, limits included. */
   int(from: number, to: number): number
   pick<T>(list: readonly T[]): T
   happens(probability: number): boolean
@@ -39,7 +39,7 @@ export function createRandom(seed: string): SeededRandom {
   }
 }
 
-/** A server's identifier: 19 digits, more than a number of JavaScript holds exactly. */
+/** Creates a server identifier of 19 digits. JavaScript can't represent it exactly as a number. */
 export function createServerId(seed: string): string {
   const { int } = createRandom(seed)
   return `17${int(10_000_000, 99_999_999)}${int(100_000_000, 999_999_999)}`

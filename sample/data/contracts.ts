@@ -5,24 +5,27 @@ import type { Household, Resident } from './people'
 import { getServicesFor } from './service-packages'
 import { type Doctor, teams } from './staff'
 
-interface Term {
+interface ContractTerm {
   start: Dayjs
   end: Dayjs
 }
 
-/** Contracts run for a year and are renewed the day they end, newest first; some never were, some have lapsed. */
-function termsOf(seed: string): Term[] {
+/**
+ * Creates the terms of the latest two contracts, the newest first. Each lasts a year. Some residents have none, and some
+ * contracts have expired.
+ */
+function createTerms(seed: string): ContractTerm[] {
   const { int, happens } = createRandom(`${seed} contract`)
-  const yearly = dayjs('2020-01-01').add(int(0, 364), 'day')
-  const latest = yearly.add(dayjs().diff(yearly, 'year'), 'year')
+  const firstStart = dayjs('2020-01-01').add(int(0, 364), 'day')
+  const latestAnniversary = firstStart.add(dayjs().diff(firstStart, 'year'), 'year')
   if (happens(0.1)) return []
-  const renewed = happens(0.85) ? latest : latest.subtract(1, 'year')
-  return [renewed, renewed.subtract(1, 'year')].map((start) => ({ start, end: start.add(1, 'year') }))
+  const lastStart = happens(0.85) ? latestAnniversary : latestAnniversary.subtract(1, 'year')
+  return [lastStart, lastStart.subtract(1, 'year')].map((start) => ({ start, end: start.add(1, 'year') }))
 }
 
-const team = (doctor: Doctor) => teams.find(({ teamNo }) => teamNo === doctor.teamNo)!
+const getTeam = (doctor: Doctor) => teams.find(({ teamNo }) => teamNo === doctor.teamNo)!
 
-const services = (popClass: string) => {
+const getServiceList = (popClass: string) => {
   const items = getServicesFor(popClass)
   return {
     numbers: items.map(({ serNo }) => serNo).join(','),
@@ -30,13 +33,13 @@ const services = (popClass: string) => {
   }
 }
 
-const midnight = (date: Dayjs) => date.format('YYYY-MM-DD 00:00:00')
+const formatMidnight = (date: Dayjs) => date.format('YYYY-MM-DD 00:00:00')
 
-/** The contracts of a whole household, as its family file holds them. */
+/** Creates the family contracts of a household. */
 export function createFamilyContracts({ houseNum, members }: Household) {
   const [head] = members
   const { doctor, address } = head
-  return termsOf(houseNum).map(({ start, end }) => {
+  return createTerms(houseNum).map(({ start, end }) => {
     const id = createServerId(`contract ${houseNum} ${start.year()}`)
     return {
       id,
@@ -50,18 +53,18 @@ export function createFamilyContracts({ houseNum, members }: Household) {
       homeAddress: address.text,
       divisionId: address.village.code,
       signingTeamNo: doctor.teamNo,
-      signingTeamTele: team(doctor).leader.mobile,
+      signingTeamTele: getTeam(doctor).leader.mobile,
       contractDoc: doctor.name,
       contractDocId: doctor.doctorNo,
       assesDoc: doctor.doctorNo,
       assesDocName: doctor.name,
-      signaTime: midnight(start),
+      signaTime: formatMidnight(start),
       validTerm: '1',
-      validTermYear: midnight(end),
+      validTermYear: formatMidnight(end),
       signingStatus: '2',
       signingFamQuatity: members.length,
       contractItemList: members.map((member) => {
-        const { numbers, names } = services(getPopulationClasses(member))
+        const { numbers, names } = getServiceList(getPopulationClasses(member))
         return {
           id: createServerId(`contract ${houseNum} ${start.year()} ${member.certNumId}`),
           contractorId: id,
@@ -79,24 +82,30 @@ export function createFamilyContracts({ houseNum, members }: Household) {
   })
 }
 
-/** The contracts that one resident has signed alone. Some signed twice on a day: a package was added. */
+/**
+ * Creates a resident's personal contracts. Some residents sign a second one on the same day, for an additional package.
+ */
 export function createPersonalContracts(person: Resident) {
   const { happens } = createRandom(`added package ${person.certNumId}`)
-  return termsOf(person.certNumId).flatMap((term) => {
-    const contract = personalContract(person, term)
+  return createTerms(person.certNumId).flatMap((term) => {
+    const contract = createPersonalContract(person, term)
     if (!happens(0.05)) return [contract]
     const { id, no, signaTime } = contract
-    const added = { id: createServerId(`added to ${id}`), no: `${no}B`, signaTime: `${signaTime} 15:00:00` }
+    const addedPackage = {
+      id: createServerId(`added to ${id}`),
+      no: `${no}B`,
+      signaTime: `${signaTime} 15:00:00`,
+    }
     return [
       { ...contract, signaTime: `${signaTime} 09:00:00` },
-      { ...contract, ...added },
+      { ...contract, ...addedPackage },
     ]
   })
 }
 
-function personalContract(person: Resident, { start, end }: Term) {
+function createPersonalContract(person: Resident, { start, end }: ContractTerm) {
   const { doctor, address } = person
-  const { numbers, names } = services(getPopulationClasses(person))
+  const { numbers, names } = getServiceList(getPopulationClasses(person))
   return {
     id: createServerId(`personal contract ${person.certNumId} ${start.year()}`),
     no: `GR${start.year()}${person.certNumId.slice(-8)}`,
@@ -112,8 +121,8 @@ function personalContract(person: Resident, { start, end }: Term) {
     signaTime: start.format('YYYY-MM-DD'),
     validTermYear: end.format('YYYY-MM-DD'),
     signingTeamNo: doctor.teamNo,
-    signingTeam: team(doctor).teamName,
-    signingTeamTele: team(doctor).leader.mobile,
+    signingTeam: getTeam(doctor).teamName,
+    signingTeamTele: getTeam(doctor).leader.mobile,
     contractDocId: doctor.doctorNo,
     contractDoc: doctor.name,
     assesDocName: doctor.name,

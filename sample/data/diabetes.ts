@@ -1,14 +1,14 @@
 import { createRandom } from './chance'
 import type { Resident } from './people'
-import { bodyMassIndex, createCommonVisitFields, createDrugRows, type Visit } from './visits'
+import { createCommonVisitFields, createDrugRows, getBodyMassIndex, type Visit } from './visits'
 
-export function diabetesVisit(person: Resident, visit: Visit) {
+export function createDiabetesVisit(person: Resident, visit: Visit) {
   const { int, happens, pick } = createRandom(visit.seed)
   const { height } = person
   const weight = person.weight + int(-2, 2)
-  const target = Math.min(weight, Math.round(23.5 * (height / 100) ** 2))
-  const smokes = person.sex === '1' && createRandom(person.certNumId).happens(0.4)
-  const glucose = (from: number, to: number) => (int(from * 10, to * 10) / 10).toFixed(1)
+  const targetWeight = Math.min(weight, Math.round(23.5 * (height / 100) ** 2))
+  const isSmoker = person.sex === '1' && createRandom(person.certNumId).happens(0.4)
+  const createGlucose = (from: number, to: number) => (int(from * 10, to * 10) / 10).toFixed(1)
   return {
     diabeteschange: 'n',
     diabatesType: '2',
@@ -19,14 +19,14 @@ export function diabetesVisit(person: Resident, visit: Visit) {
     rate: String(int(62, 88)),
     height: String(height),
     currentWeight: String(weight),
-    targtWeight: String(target),
-    currentBodMasIndx: bodyMassIndex(weight, height),
-    targtBodMasIndx: bodyMassIndex(target, height),
+    targtWeight: String(targetWeight),
+    currentBodMasIndx: getBodyMassIndex(weight, height),
+    targtBodMasIndx: getBodyMassIndex(targetWeight, height),
     dorPedisArteryPuls: happens(0.95) ? '1' : '2',
     other: '无',
-    dailySmokingNum: smokes ? String(int(5, 20)) : '0',
+    dailySmokingNum: isSmoker ? String(int(5, 20)) : '0',
     targtDailySmok: '0',
-    currentDailyClclCon: smokes ? pick(['0', '1', '1.5']) : '0',
+    currentDailyClclCon: isSmoker ? pick(['0', '1', '1.5']) : '0',
     targtDailyAlclCon: '0',
     exerTimes: String(int(2, 7)),
     currentExeMin: pick(['20', '30', '40']),
@@ -36,9 +36,9 @@ export function diabetesVisit(person: Resident, visit: Visit) {
     targtStapleFood: pick(['250', '300']),
     psychAdjst: pick(['1', '1', '2']),
     compliBeh: pick(['1', '1', '2']),
-    fasBdGluMg: visit.controlled ? glucose(4.8, 6.8) : glucose(7.4, 11.5),
-    posBdGluMg: visit.controlled ? glucose(7, 9.8) : glucose(10.5, 15),
-    glyHemo: visit.controlled ? glucose(5.8, 6.9) : glucose(7.2, 9.4),
+    fasBdGluMg: visit.controlled ? createGlucose(4.8, 6.8) : createGlucose(7.4, 11.5),
+    posBdGluMg: visit.controlled ? createGlucose(7, 9.8) : createGlucose(10.5, 15),
+    glyHemo: visit.controlled ? createGlucose(5.8, 6.9) : createGlucose(7.2, 9.4),
     checkDate: visit.date,
     otherCheck: '',
     treatment: '1',
@@ -58,7 +58,7 @@ export function diabetesVisit(person: Resident, visit: Visit) {
     reasonRef: '',
     refHosp: '',
     residentSignaImg: '',
-    // At the end: an object that starts with another's fields takes fifty times as long to make.
+    // Stands at the end, because creating an object that begins with a spread takes fifty times as long.
     ...createCommonVisitFields(person, visit),
   }
 }

@@ -4,10 +4,10 @@ import { createOptions, type OptionItem } from '@/dictionary/options/option'
 import { createServerId } from './chance'
 import { servicePackages } from './service-packages'
 
-const NO_YES = createOptions('1 无', '2 有')
+const NO_YES_OPTIONS = createOptions('1 无', '2 有')
 
-/** Where the server's choices differ from the application's own, or where the application has none. */
-const OWN: Record<string, OptionItem[]> = {
+/** Options that differ from the application's own, or that it doesn't have. */
+const SERVER_OPTIONS: Record<string, OptionItem[]> = {
   sex: createOptions('0 未知的性别', '1 男', '2 女', '9 未说明的性别'),
   hyptens_symptoms: createOptions(
     '9 无症状',
@@ -24,14 +24,14 @@ const OWN: Record<string, OptionItem[]> = {
   drugallergy_his: createOptions('0101 无', '0102 青霉素', '0103 磺胺', '0104 链霉素', '0109 其他'),
   drk_info_is_abs_year: createOptions('1 是', '2 否'),
   lung_chst: createOptions('1 否', '2 是'),
-  heart_murmur: NO_YES,
-  abdominal_tenderness: NO_YES,
-  abdominal_mass: NO_YES,
-  abdominal_hepatomegaly: NO_YES,
-  abdominal_splen: NO_YES,
-  abdominal_mb_voice: NO_YES,
+  heart_murmur: NO_YES_OPTIONS,
+  abdominal_tenderness: NO_YES_OPTIONS,
+  abdominal_mass: NO_YES_OPTIONS,
+  abdominal_hepatomegaly: NO_YES_OPTIONS,
+  abdominal_splen: NO_YES_OPTIONS,
+  abdominal_mb_voice: NO_YES_OPTIONS,
   symptoms: partten.zzList.map(({ value, text }) => ({ value: value.padStart(2, '0'), text })),
-  factors_exposure_history_any_harm: NO_YES,
+  factors_exposure_history_any_harm: NO_YES_OPTIONS,
   OtherSystemicDiseases: createOptions('1 未发现', '2 其他'),
   health_guide: createOptions(
     '1 纳入慢性病患者健康管理',
@@ -74,18 +74,27 @@ const OWN: Record<string, OptionItem[]> = {
   ],
 }
 
-/** The character that lists show beside a name. */
-const BADGES: Record<string, string> = { '02': '老', '05': '高', '06': '糖', '09': '残', '15': '阻' }
+/** Characters that lists show beside a resident's name, by population class. */
+const POPULATION_CLASS_BADGES: Record<string, string> = {
+  '02': '老',
+  '05': '高',
+  '06': '糖',
+  '09': '残',
+  '15': '阻',
+}
 
-/** The application's own lists under the codes that replace them; a code that fills two lists takes the first. */
-const fromApplication = Object.fromEntries(
+/**
+ * The application's own options, under the dictionary codes that replace them. If a code replaces two lists, it gets the
+ * options of the first.
+ */
+const applicationOptions = Object.fromEntries(
   DICTIONARY_TARGETS.toReversed().map(([code, list, order]) => [
     code,
     order ? partten[list].toReversed() : partten[list],
   ]),
 )
 
-/** Kinds of drugs under the disease that they are for, as "15 β阻滞剂"; some diseases have no further division. */
+/** Types of drugs by disease. Some diseases have only one type. */
 const DRUG_TYPES: Record<string, string[]> = {
   '1 高血压': [
     '11 钙拮抗剂',
@@ -115,7 +124,7 @@ const DRUG_TYPES: Record<string, string[]> = {
   '51 其他': [],
 }
 
-const drugType = (name: string, sort: number, parentId: string) => {
+const createDrugType = (name: string, sort: number, parentId: string) => {
   const [dictKey = '', dictValue = ''] = name.split(' ')
   return {
     id: createServerId(`drug type ${name}`),
@@ -130,23 +139,25 @@ const drugType = (name: string, sort: number, parentId: string) => {
 
 const DRUG_TYPES_CODE = 'app_medicine_type'
 
-const drugTypes = {
+const drugTypeDictionary = {
   code: DRUG_TYPES_CODE,
   children: Object.entries(DRUG_TYPES).map(([name, types], i) => {
-    const disease = drugType(name, i + 1, '0')
-    return { ...disease, children: types.map((type, j) => drugType(type, j + 1, disease.id)) }
+    const disease = createDrugType(name, i + 1, '0')
+    return { ...disease, children: types.map((type, j) => createDrugType(type, j + 1, disease.id)) }
   }),
 }
 
-const choiceLists = Object.entries({ ...fromApplication, ...OWN }).map(([code, choices]) => ({
-  code,
-  children: choices.map(({ value, text }, i) => ({
+const optionDictionaries = Object.entries({ ...applicationOptions, ...SERVER_OPTIONS }).map(
+  ([code, choices]) => ({
     code,
-    dictKey: value,
-    dictValue: text,
-    remark: (code === 'spec_pop_class' && BADGES[value]) || '',
-    sort: i + 1,
-  })),
-}))
+    children: choices.map(({ value, text }, i) => ({
+      code,
+      dictKey: value,
+      dictValue: text,
+      remark: (code === 'spec_pop_class' && POPULATION_CLASS_BADGES[value]) || '',
+      sort: i + 1,
+    })),
+  }),
+)
 
-export const dictionaries = [...choiceLists, drugTypes]
+export const dictionaries = [...optionDictionaries, drugTypeDictionary]

@@ -3,21 +3,21 @@ import type { Disease } from './people'
 
 interface Drug {
   drugName: string
-  /** Its kind in the dictionary "app_medicine_type". */
+  /** Code in the dictionary "app_medicine_type". */
   medicationType: string
-  /** Amount each time. */
+  /** Amount for each intake. */
   dosage: string
   unit: string
-  /** Times a day. */
+  /** Number of intakes a day. */
   time: string
 }
 
-const drug = (line: string): Drug => {
+const parseDrug = (line: string): Drug => {
   const [medicationType = '', drugName = '', dosage = '', unit = '', time = ''] = line.split(' ')
   return { drugName, medicationType, dosage, unit, time }
 }
 
-const DRUGS: Record<Disease | 'other', Drug[]> = {
+const DRUGS_BY_DISEASE: Record<Disease | 'other', Drug[]> = {
   hypertension: [
     '11 苯磺酸氨氯地平片 1 片 1',
     '11 硝苯地平控释片 1 片 1',
@@ -30,7 +30,7 @@ const DRUGS: Record<Disease | 'other', Drug[]> = {
     '14 吲达帕胺片 1 片 1',
     '15 美托洛尔缓释片 1 片 1',
     '16 复方利血平氨苯蝶啶片 1 片 1',
-  ].map(drug),
+  ].map(parseDrug),
   diabetes: [
     '22 盐酸二甲双胍片 1 片 3',
     '22 二甲双胍缓释片 2 片 1',
@@ -40,8 +40,10 @@ const DRUGS: Record<Disease | 'other', Drug[]> = {
     '24 吡格列酮片 1 片 1',
     '25 瑞格列奈片 1 片 3',
     '26 甘精胰岛素注射液 12 单位 1',
-  ].map(drug),
-  copd: ['61 噻托溴铵粉吸入剂 1 粒 1', '61 布地奈德福莫特罗粉吸入剂 1 支 2', '62 氨茶碱片 1 片 3'].map(drug),
+  ].map(parseDrug),
+  copd: ['61 噻托溴铵粉吸入剂 1 粒 1', '61 布地奈德福莫特罗粉吸入剂 1 支 2', '62 氨茶碱片 1 片 3'].map(
+    parseDrug,
+  ),
   other: [
     '51 阿托伐他汀钙片 1 片 1',
     '51 阿司匹林肠溶片 1 片 1',
@@ -49,16 +51,16 @@ const DRUGS: Record<Disease | 'other', Drug[]> = {
     '51 甲钴胺片 1 片 3',
     '51 布洛芬缓释胶囊 1 粒 2',
     '51 阿莫西林胶囊 2 粒 3',
-  ].map(drug),
+  ].map(parseDrug),
 }
 
-/** What the drug boxes suggest. */
-export const drugLibrary = Object.values(DRUGS)
+/** Suggestions for the drug inputs. */
+export const drugLibrary = Object.values(DRUGS_BY_DISEASE)
   .flat()
   .map((one) => ({ ...one, id: createServerId(`drug ${one.drugName}`), useage: '口服', medicTimeUnit: '日' }))
 
-/** Codes of the dictionary "comsmpt_unit". */
-const UNITS: Record<string, string> = { 片: '1', 粒: '3', 单位: '8', 支: '9' }
+/** Codes in the dictionary "comsmpt_unit". */
+const UNIT_CODES: Record<string, string> = { 片: '1', 粒: '3', 单位: '8', 支: '9' }
 
 export interface Prescription {
   drugName: string
@@ -68,13 +70,13 @@ export interface Prescription {
   unit: string
 }
 
-/** One or two different drugs against the disease. */
+/** Creates prescriptions of one or two different drugs for the disease. */
 export function createPrescriptions(disease: Disease, { int, happens }: SeededRandom): Prescription[] {
-  const choice = DRUGS[disease]
-  const first = int(0, choice.length - 1)
-  const second = (first + int(2, choice.length - 2)) % choice.length
-  return (happens(0.3) ? [first, second] : [first]).map((position) => {
-    const { drugName, medicationType, dosage, unit, time } = choice[position]!
-    return { drugName, medicationType, drugFreq: time, singleDose: dosage, unit: UNITS[unit] ?? '1' }
+  const drugs = DRUGS_BY_DISEASE[disease]
+  const firstIndex = int(0, drugs.length - 1)
+  const secondIndex = (firstIndex + int(2, drugs.length - 2)) % drugs.length
+  return (happens(0.3) ? [firstIndex, secondIndex] : [firstIndex]).map((position) => {
+    const { drugName, medicationType, dosage, unit, time } = drugs[position]!
+    return { drugName, medicationType, drugFreq: time, singleDose: dosage, unit: UNIT_CODES[unit] ?? '1' }
   })
 }

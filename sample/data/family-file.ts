@@ -3,13 +3,13 @@ import { createRandom, createServerId } from './chance'
 import { createFamilyContracts } from './contracts'
 import type { Household } from './people'
 
-/** A household with its members and contracts. */
-export function familyFile(household: Household) {
+/** Creates a household's record, with its members and contracts. */
+export function createFamilyFile(household: Household) {
   const { houseNum, members } = household
   const [head] = members
   const { int, pick } = createRandom(`household ${houseNum}`)
   const contracts = createFamilyContracts(household)
-  const filed = contracts[0]?.signaTime ?? '2024-03-12 00:00:00'
+  const filingTime = contracts[0]?.signaTime ?? '2024-03-12 00:00:00'
   return {
     id: createServerId(`household ${houseNum}`),
     houseNum,
@@ -37,8 +37,8 @@ export function familyFile(household: Household) {
     assesDoc: head.doctor.doctorNo,
     signingStatus: contracts.length ? '2' : '1',
     signFlag: contracts.length ? 'y' : 'n',
-    handeTime: filed,
-    updateTime: filed,
+    handeTime: filingTime,
+    updateTime: filingTime,
     familyMemberList: members.map((member) => ({
       residentName: member.residentName,
       certNumId: member.certNumId,

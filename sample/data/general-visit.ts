@@ -1,14 +1,14 @@
 import { getArchiveId } from './archive'
 import { createRandom } from './chance'
 import type { Resident } from './people'
-import { bodyMassIndex, createCommonVisitFields, type Visit } from './visits'
+import { createCommonVisitFields, getBodyMassIndex, type Visit } from './visits'
 
-/** A visit of somebody without a chronic disease; the server has names of its own for some of its fields. */
-export function generalVisit(person: Resident, visit: Visit) {
+/** Creates a visit of a resident without a chronic disease. The server uses its own keys for some fields. */
+export function createGeneralVisit(person: Resident, visit: Visit) {
   const { int, pick } = createRandom(visit.seed)
   const { nextFlupDate, flupDoc, flupDocId, addFollowUpTimes, followupType, ...record } =
     createCommonVisitFields(person, visit)
-  const habits = createRandom(person.certNumId)
+  const habitRandom = createRandom(person.certNumId)
   return {
     residentId: getArchiveId(person),
     followupType: '常规随访',
@@ -22,9 +22,9 @@ export function generalVisit(person: Resident, visit: Visit) {
     height: String(person.height),
     weight: String(person.weight),
     waistline: String(int(70, 92)),
-    bodyMassIndex: bodyMassIndex(person.weight, person.height),
-    smoke: person.sex === '1' && habits.happens(0.35) ? '2' : '1',
-    drink: habits.pick(['1', '1', '2']),
+    bodyMassIndex: getBodyMassIndex(person.weight, person.height),
+    smoke: person.sex === '1' && habitRandom.happens(0.35) ? '2' : '1',
+    drink: habitRandom.pick(['1', '1', '2']),
     exerciseFreq: pick(['1', '2', '3']),
     dietStatus: pick(['1', '1', '4']),
     sleepStatus: pick(['1', '1', '2']),

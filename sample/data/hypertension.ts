@@ -1,13 +1,13 @@
 import { createRandom } from './chance'
 import type { Resident } from './people'
-import { bodyMassIndex, createCommonVisitFields, createDrugRows, type Visit } from './visits'
+import { createCommonVisitFields, createDrugRows, getBodyMassIndex, type Visit } from './visits'
 
-export function hypertensionVisit(person: Resident, visit: Visit) {
+export function createHypertensionVisit(person: Resident, visit: Visit) {
   const { int, happens, pick } = createRandom(visit.seed)
   const { height } = person
   const weight = person.weight + int(-2, 2)
-  const target = Math.min(weight, Math.round(23.5 * (height / 100) ** 2))
-  const smokes = person.sex === '1' && createRandom(person.certNumId).happens(0.4)
+  const targetWeight = Math.min(weight, Math.round(23.5 * (height / 100) ** 2))
+  const isSmoker = person.sex === '1' && createRandom(person.certNumId).happens(0.4)
   return {
     hyptensSymptoms: visit.controlled || happens(0.5) ? '9' : pick(['1', '3', '1,5']),
     other: '',
@@ -16,14 +16,14 @@ export function hypertensionVisit(person: Resident, visit: Visit) {
     rate: String(int(62, 88)),
     height: String(height),
     weight: String(weight),
-    targetWeight: String(target),
-    bodyMassIndex: bodyMassIndex(weight, height),
-    targetBmi: bodyMassIndex(target, height),
+    targetWeight: String(targetWeight),
+    bodyMassIndex: getBodyMassIndex(weight, height),
+    targetBmi: getBodyMassIndex(targetWeight, height),
     otherSigns: '无',
     checkDate: visit.date,
-    dailySmokingNum: smokes ? String(int(5, 20)) : '0',
+    dailySmokingNum: isSmoker ? String(int(5, 20)) : '0',
     targetSmokeCount: '0',
-    dailySmk: smokes ? pick(['0', '1', '1.5']) : '0',
+    dailySmk: isSmoker ? pick(['0', '1', '1.5']) : '0',
     targetDrinkCount: '0',
     motionFrequency: String(int(2, 7)),
     exerDura: pick(['20', '30', '40']),
@@ -50,7 +50,7 @@ export function hypertensionVisit(person: Resident, visit: Visit) {
     reasonRef: '',
     refHosp: '',
     residentSigna: '',
-    // At the end: an object that starts with another's fields takes fifty times as long to make.
+    // Stands at the end, because creating an object that begins with a spread takes fifty times as long.
     ...createCommonVisitFields(person, visit),
   }
 }

@@ -1,71 +1,71 @@
-/** Everything that the server holds when it starts. */
+/** Creates all records that the server has at its start. */
 import { type JsonRecord, omitKeys } from '../values'
 import { createArchive, getArchiveId } from './archive'
 import { createRandom } from './chance'
 import { createPersonalContracts } from './contracts'
-import { diabetesVisit } from './diabetes'
-import { familyFile } from './family-file'
-import { generalVisit } from './general-visit'
-import { hypertensionVisit } from './hypertension'
+import { createDiabetesVisit } from './diabetes'
+import { createFamilyFile } from './family-file'
+import { createGeneralVisit } from './general-visit'
+import { createHypertensionVisit } from './hypertension'
 import { createHouseholds, type Household, type Resident } from './people'
 import { createVisits, getFollowUpId, type Visit } from './visits'
 
 export type SampleSize = 'usual' | 'large'
 
-/** The patients of the large set are seen far more often than in life: it is there for its 50,000 visits. */
-const SIZES: Record<SampleSize, { residents: number; patientEveryDays: number }> = {
+/** The large set has 50,000 visits, so its patients are visited more often than real ones. */
+const SAMPLE_SIZES: Record<SampleSize, { residents: number; patientEveryDays: number }> = {
   usual: { residents: 300, patientEveryDays: 91 },
   large: { residents: 5000, patientEveryDays: 24 },
 }
 
-/** A record is written out when somebody asks for it: all of the large set at once would fill the memory. */
-export interface Entry {
+/** A record whose content is created only when it is read. All contents of the large set wouldn't fit into memory. */
+export interface SampleEntry {
   id: string
-  /** The ID number of the resident, for a household that of its head. */
+  /** The resident's ID number. For a household, that of its head. */
   certNumId: string
-  /** A second household of its head, a second contract of its day: there only on request (faults.ts). */
+  /** A head's second household, or a second contract of the same day. Included only while the rule "twins" applies. */
   isTwin?: boolean
-  /** What the device called it before it had one of the server's identifiers. */
+  /** The device's identifier for the record, before the server gave it one. */
   sentAs?: string
   read(): JsonRecord
 }
 
-/** Records from older programs lack what those didn't know. */
-function withGaps(record: JsonRecord, seed: string): JsonRecord {
+/** Removes keys from some records, as if an older program had created them. */
+function omitSomeKeys(record: JsonRecord, seed: string): JsonRecord {
   const { happens } = createRandom(`gaps ${seed}`)
-  const unknown = ['sex', 'specPopClass', 'createTime', 'versionNo', 'examNum', 'remark']
-  return happens(0.05) ? omitKeys(record, ...unknown) : record
+  const missingKeys = ['sex', 'specPopClass', 'createTime', 'versionNo', 'examNum', 'remark']
+  return happens(0.05) ? omitKeys(record, ...missingKeys) : record
 }
 
-function familyEntry(household: Household, isTwin = false): Entry {
-  const family = familyFile(household)
+function createHouseholdEntry(household: Household, isTwin = false): SampleEntry {
+  const family = createFamilyFile(household)
   return { id: family.id, certNumId: family.headCertNum, isTwin, read: () => family }
 }
 
-/** Where the head lived alone before: the server keeps that household, too. */
-const formerHome = ({ houseNum, members: [head] }: Household): Household => ({
+/** Creates a second household, in which the head used to live alone. The server keeps both. */
+const createFormerHousehold = ({ houseNum, members: [head] }: Household): Household => ({
   houseNum: `${houseNum.slice(0, -5)}9${houseNum.slice(-4)}`,
   members: [head],
 })
 
 export function createSampleRecords(size: SampleSize) {
-  const { residents, patientEveryDays } = SIZES[size]
+  const { residents, patientEveryDays } = SAMPLE_SIZES[size]
   const households = createHouseholds(residents)
   const people = households.flatMap(({ members }) => members)
-  const ill = ({ diseases }: Resident) => !!(diseases.hypertension || diseases.diabetes)
+  const hasChronicDisease = ({ diseases }: Resident) => !!(diseases.hypertension || diseases.diabetes)
 
-  const visits = (
+  const createVisitEntries = (
     kind: string,
-    whose: Resident[],
+    residents: Resident[],
     everyDays: number,
     write: (person: Resident, visit: Visit) => JsonRecord,
   ) =>
-    whose.flatMap((person) =>
+    residents.flatMap((person) =>
       createVisits(person, kind, everyDays).map(
-        (visit): Entry => ({
+        (visit): SampleEntry => ({
           id: getFollowUpId(visit),
           certNumId: person.certNumId,
-          read: () => withGaps(write(person, visit), visit.seed),
+          read: () => omitSomeKeys(write(person, visit), visit.seed),
         }),
       ),
     )
@@ -73,41 +73,41 @@ export function createSampleRecords(size: SampleSize) {
   const records = {
     archive: households.flatMap((household) =>
       household.members.map(
-        (person): Entry => ({
+        (person): SampleEntry => ({
           id: getArchiveId(person),
           certNumId: person.certNumId,
-          read: () => withGaps(createArchive(person, household), person.certNumId),
+          read: () => omitSomeKeys(createArchive(person, household), person.certNumId),
         }),
       ),
     ),
     family: [
-      ...households.map((household) => familyEntry(household)),
+      ...households.map((household) => createHouseholdEntry(household)),
       ...households
         .filter((_, i) => i % 12 === 5)
-        .map((household) => familyEntry(formerHome(household), true)),
+        .map((household) => createHouseholdEntry(createFormerHousehold(household), true)),
     ],
-    hypertension: visits(
+    hypertension: createVisitEntries(
       'hypertension',
       people.filter(({ diseases }) => diseases.hypertension),
       patientEveryDays,
-      hypertensionVisit,
+      createHypertensionVisit,
     ),
-    diabetes: visits(
+    diabetes: createVisitEntries(
       'diabetes',
       people.filter(({ diseases }) => diseases.diabetes),
       patientEveryDays,
-      diabetesVisit,
+      createDiabetesVisit,
     ),
-    general: visits(
+    general: createVisitEntries(
       'general',
-      people.filter((person) => person.age >= 35 && !ill(person)),
+      people.filter((person) => person.age >= 35 && !hasChronicDisease(person)),
       182,
-      generalVisit,
+      createGeneralVisit,
     ),
     contract: people
-      .filter((person) => person.age >= 65 || ill(person))
+      .filter((person) => person.age >= 65 || hasChronicDisease(person))
       .flatMap(createPersonalContracts)
-      .map((contract): Entry => {
+      .map((contract): SampleEntry => {
         const { id, certNumId, no } = contract
         return { id, certNumId, isTwin: no.endsWith('B'), read: () => contract }
       }),

@@ -6,14 +6,14 @@ interface Place {
   below?: Place[]
 }
 
-const villagesOf = (town: string, ...names: string[]): Place[] =>
+const createVillages = (town: string, ...names: string[]): Place[] =>
   names.map((name, i) => {
     const code = `${town}${201 + i}`
     const groups = ['一组', '二组', '三组', '四组']
     return { code, name, below: groups.map((group, j) => ({ code: `${code}0${j + 1}`, name: group })) }
   })
 
-/** A made-up county, with a code that no real place has. */
+/** A made-up county. No real one has its code. */
 const PROVINCE: Place = {
   code: '43',
   name: '云岭省',
@@ -29,7 +29,7 @@ const PROVINCE: Place = {
             {
               code: '439921101',
               name: '柳溪镇',
-              below: villagesOf(
+              below: createVillages(
                 '439921101',
                 '柳溪村',
                 '石桥村',
@@ -43,7 +43,7 @@ const PROVINCE: Place = {
             {
               code: '439921102',
               name: '双塘镇',
-              below: villagesOf('439921102', '双塘村', '荷花村', '梅林村'),
+              below: createVillages('439921102', '双塘村', '荷花村', '梅林村'),
             },
           ],
         },
@@ -52,8 +52,8 @@ const PROVINCE: Place = {
   ],
 }
 
-const LEVELS = ['province', 'city', 'district', 'town', 'village'] as const
-type LevelFields = Record<`${(typeof LEVELS)[number]}${'Code' | 'Name'}`, string>
+const REGION_LEVELS = ['province', 'city', 'district', 'town', 'village'] as const
+type LevelFields = Record<`${(typeof REGION_LEVELS)[number]}${'Code' | 'Name'}`, string>
 
 export interface Region extends LevelFields {
   code: string
@@ -65,7 +65,7 @@ export interface Region extends LevelFields {
   remark: string
 }
 
-function* regions(place: Place, above: Place[] = [], sort = 1): Generator<Region> {
+function* generateRegions(place: Place, above: Place[] = [], sort = 1): Generator<Region> {
   const path = [...above, place]
   yield {
     code: place.code,
@@ -76,18 +76,18 @@ function* regions(place: Place, above: Place[] = [], sort = 1): Generator<Region
     sort,
     remark: '',
     ...(Object.fromEntries(
-      LEVELS.flatMap((level, i) => [
+      REGION_LEVELS.flatMap((level, i) => [
         [`${level}Code`, path[i]?.code ?? ''],
         [`${level}Name`, path[i]?.name ?? ''],
       ]),
     ) as LevelFields),
   }
-  for (const [i, child] of (place.below ?? []).entries()) yield* regions(child, path, i + 1)
+  for (const [i, child] of (place.below ?? []).entries()) yield* generateRegions(child, path, i + 1)
 }
 
-export const regionList: Region[] = [...regions(PROVINCE)]
+export const regionList: Region[] = [...generateRegions(PROVINCE)]
 
-/** The villages of the doctor's grid. */
+/** All villages, each with its server identifier. */
 export const villages = regionList
   .filter(({ regionLevel }) => regionLevel === 5)
   .map((village) => ({ ...village, id: createServerId(`village ${village.code}`) }))
@@ -96,7 +96,7 @@ export type Village = (typeof villages)[number]
 
 export interface Address {
   village: Village
-  /** The region's names and the door, in one text. */
+  /** The names of the regions and the house number in one text. */
   text: string
   door: string
   regionCodes: string[]

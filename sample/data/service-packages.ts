@@ -1,6 +1,6 @@
 import { doctors, teams } from './staff'
 
-/** Population class, name, and the services of its package. "00" is for everybody. */
+/** Code and name of a population class, with the services of its package. The package "00" is for all residents. */
 const PACKAGES: [popClass: string, popClassName: string, services: string[]][] = [
   ['00', '一般人群', ['建立健康档案', '健康咨询', '预约转诊', '健康教育']],
   ['01', '0-6岁儿童', ['新生儿访视', '儿童体检', '预防接种提醒']],
@@ -11,18 +11,18 @@ const PACKAGES: [popClass: string, popClassName: string, services: string[]][] =
   ['15', '慢阻肺', ['肺功能检查', '吸入用药指导']],
 ]
 
-const names = [...new Set(PACKAGES.flatMap(([, , services]) => services))]
+const serviceNames = [...new Set(PACKAGES.flatMap(([, , services]) => services))]
 
 export const servicePackages = PACKAGES.map(([popClass, popClassName, services]) => ({
   popClass,
   popClassName,
   hdoctorSerItemList: services.map((servItemName) => ({
-    serNo: String(names.indexOf(servItemName) + 101),
+    serNo: String(serviceNames.indexOf(servItemName) + 101),
     servItemName,
   })),
 }))
 
-/** The services for everybody and those for a resident's own population classes, each once. */
+/** Returns the general services and those for the resident's population classes, without duplicates. */
 export function getServicesFor(popClass: string): { serNo: string; servItemName: string }[] {
   const classes = ['00', ...popClass.split(',')]
   const services = servicePackages
@@ -31,7 +31,7 @@ export function getServicesFor(popClass: string): { serNo: string; servItemName:
   return services.filter(({ serNo }, i) => services.findIndex((one) => one.serNo === serNo) === i)
 }
 
-/** What the contract pages choose from. */
+/** Options for the contract pages. */
 export const serviceData = {
   doctorTeamList: teams.map(({ teamNo, teamName, leader }) => {
     const members = doctors.filter((doctor) => doctor.teamNo === teamNo)

@@ -1,20 +1,20 @@
 import { hospital } from './staff'
 
-/** As whom the devices log in to the dietary platform. */
+/** Credentials with which devices log in to the dietary platform. */
 export const DIETARY_CLIENT = { appid: 'kvappsuifang', appsecret: 'sample0secret0sample0secret0abcd' }
 
-const stamp = `<svg xmlns="http://www.w3.org/2000/svg" width="240" height="240" fill="none" stroke="#c0272d">
+const stampImage = `<svg xmlns="http://www.w3.org/2000/svg" width="240" height="240" fill="none" stroke="#c0272d">
 <circle cx="120" cy="120" r="112" stroke-width="6"/>
 <path id="name" stroke="none" d="M40 120a80 80 0 1 1 160 0"/>
 <g fill="#c0272d" stroke="none" text-anchor="middle" font-family="serif">
 <text font-size="20"><textPath href="#name" startOffset="50%">${hospital.name}</textPath></text>
 <text x="120" y="140" font-size="60">★</text><text x="120" y="185" font-size="18">签约专用章</text></g></svg>`
 
-/** Settings that every device takes over from the server. */
+/** Settings that every device applies. */
 const appSetting = {
   personSignSelfServicePackage: true,
   oldMenTcm: { oldMenAge: 65 },
-  /** From these values on a visit counts as badly controlled; the second pair is for people over 64. */
+  /** A visit with these values or higher ones is badly controlled. Limits ending in 1 are for residents over 64. */
   followupClass: {
     value: true,
     systolicPress: 140,
@@ -25,7 +25,7 @@ const appSetting = {
   },
 }
 
-/** Settings that the doctor sees on the settings page. */
+/** Settings that the doctor can change on the settings page. */
 const appOptionConfig = {
   usePlatformRegion: { value: true, show: true },
   followPhoto: { value: true, show: true },
@@ -33,10 +33,10 @@ const appOptionConfig = {
   medicatedDietHealth: { value: true, show: true },
 }
 
-/** The dietary platform stands at the sample's own address. */
+/** `address` is the sample server's URL, which also serves the dietary platform. */
 export const createParameters = (address: string) =>
   Object.entries({
-    electronic_chop_img: `data:image/svg+xml;base64,${Buffer.from(stamp).toString('base64')}`,
+    electronic_chop_img: `data:image/svg+xml;base64,${Buffer.from(stampImage).toString('base64')}`,
     BASE_HOS_NAME: hospital.name,
     BASE_HOS_CODE: hospital.code,
     appSetting: JSON.stringify({ ...appSetting, korvelSystemConfig: { url: address, ...DIETARY_CLIENT } }),

@@ -13,7 +13,7 @@ export interface Doctor {
   teamNo: string
 }
 
-const doctor = (number: number, name: string, teamNo: string): Doctor => ({
+const createDoctor = (number: number, name: string, teamNo: string): Doctor => ({
   id: createServerId(`doctor ${number}`),
   doctorNo: `D${String(number).padStart(4, '0')}`,
   name,
@@ -22,12 +22,12 @@ const doctor = (number: number, name: string, teamNo: string): Doctor => ({
 })
 
 export const doctors = [
-  doctor(1, '周明慧', 'T01'),
-  doctor(2, '李国栋', 'T01'),
-  doctor(3, '陈秀兰', 'T01'),
-  doctor(4, '赵文斌', 'T02'),
-  doctor(5, '孙丽萍', 'T02'),
-  doctor(6, '何永康', 'T02'),
+  createDoctor(1, '周明慧', 'T01'),
+  createDoctor(2, '李国栋', 'T01'),
+  createDoctor(3, '陈秀兰', 'T01'),
+  createDoctor(4, '赵文斌', 'T02'),
+  createDoctor(5, '孙丽萍', 'T02'),
+  createDoctor(6, '何永康', 'T02'),
 ] as const
 
 export const teams = [
@@ -35,7 +35,7 @@ export const teams = [
   { teamNo: 'T02', teamName: '柳溪家庭医生二队', leader: doctors[3] },
 ]
 
-/** Each village has its doctor. */
+/** Returns the doctor who is responsible for the village. */
 export const getVillageDoctor = (village: Village): Doctor =>
   doctors[Number(village.code.slice(-1)) % doctors.length]!
 
@@ -45,14 +45,19 @@ const sha1 = (text: string) => createHash('sha1').update(text).digest('hex')
 interface User {
   id: string
   account: string
-  /** SHA-1 of the password's MD5, both as hexadecimal text. */
+  /** SHA-1 of the password's MD5, both in hexadecimal. */
   password: string
   realName: string
   doctorInfo: { id: string; doctorNo: string; name: string; doctorName: string }
   menuList: Menu[]
 }
 
-const user = (account: string, password: string, { id, doctorNo, name }: Doctor, menuList: Menu[]): User => ({
+const createUser = (
+  account: string,
+  password: string,
+  { id, doctorNo, name }: Doctor,
+  menuList: Menu[],
+): User => ({
   id: createServerId(`user ${account}`),
   account,
   password: sha1(md5(password)),
@@ -61,25 +66,27 @@ const user = (account: string, password: string, { id, doctorNo, name }: Doctor,
   menuList,
 })
 
-/** The account that may do everything. */
+/** This account has all permissions. */
 export const mainAccount = { account: 'demo', password: 'demo1234' }
 
-/** These share the villages, and are shown the records of their own. */
+/** Each of these accounts sees the records of half of the villages. */
 const villageAccounts = ['liguodong', 'chenxiulan']
 
 export const users = [
-  user(mainAccount.account, mainAccount.password, doctors[0], menus),
-  ...villageAccounts.map((account, i) => user(account, mainAccount.password, doctors[i + 1]!, menus)),
-  /** Nobody has given this one any rights yet. */
-  user('newcomer', 'newcomer1234', doctors[4], []),
+  createUser(mainAccount.account, mainAccount.password, doctors[0], menus),
+  ...villageAccounts.map((account, i) => createUser(account, mainAccount.password, doctors[i + 1]!, menus)),
+  /** This account has no permissions yet. */
+  createUser('newcomer', 'newcomer1234', doctors[4], []),
 ]
 
-/** Nothing for an account that sees everything. */
+/** Returns a filter for the grids that an account may see, or undefined if it may see all. */
 export function createVillageFilter(account: unknown): ((divisionId: unknown) => boolean) | undefined {
-  const place = villageAccounts.indexOf(String(account))
-  return place < 0 ? undefined : (divisionId) => Number(String(divisionId).slice(-1)) % 2 === place
+  const accountIndex = villageAccounts.indexOf(String(account))
+  return accountIndex < 0
+    ? undefined
+    : (divisionId) => Number(String(divisionId).slice(-1)) % 2 === accountIndex
 }
 
-/** `digest` is the MD5 of the password, as every request carries it. */
+/** `digest` is the MD5 of the password, which every request contains. */
 export const isLoginAllowed = (account: unknown, digest: unknown): boolean =>
   users.some((one) => one.account === account && one.password === sha1(String(digest)))

@@ -52,8 +52,8 @@ const DIET_PLANS: DietPlan[] = [
   },
 ]
 
-/** Items of a form that count for its completeness: "blood_sugar 血糖". */
-const entries = (entryFrom: string, ...items: string[]) =>
+/** Creates the list of fields that count for a form's completeness. An item looks like "blood_sugar 血糖". */
+const createFormEntries = (entryFrom: string, ...items: string[]) =>
   items.map((item) => {
     const [attributeCode = '', attributeName = ''] = item.split(' ')
     return { id: createServerId(`entry ${entryFrom} ${item}`), entryFrom, attributeCode, attributeName }
@@ -64,17 +64,28 @@ export const systemData = {
   doctorList: doctors,
   townsVillagesList: villages.map(({ code, name, ...village }) => village),
   regionList,
-  hyptensEntrySetList: entries(
+  hyptensEntrySetList: createFormEntries(
     '1',
     'systolic_press 收缩压',
     'diastolic_press 舒张压',
     'rate 心率',
     'weight 体重',
   ),
-  diabatesEntrySetList: entries('1', 'fas_bd_glu_mg 空腹血糖', 'blood_pressure 血压', 'current_weight 体重'),
+  diabatesEntrySetList: createFormEntries(
+    '1',
+    'fas_bd_glu_mg 空腹血糖',
+    'blood_pressure 血压',
+    'current_weight 体重',
+  ),
   checklstEntrySetList: [
-    ...entries('1', 'height 身高', 'weight 体重', 'systolic_press 收缩压', 'blood_sugar_value 血糖'),
-    ...entries('2', 'remark 备注'),
+    ...createFormEntries(
+      '1',
+      'height 身高',
+      'weight 体重',
+      'systolic_press 收缩压',
+      'blood_sugar_value 血糖',
+    ),
+    ...createFormEntries('2', 'remark 备注'),
   ],
   tcmSetList: DIET_PLANS.map((plan) => ({
     id: createServerId(`diet plan ${plan.content}`),

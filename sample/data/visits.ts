@@ -6,54 +6,54 @@ import type { Disease, Resident } from './people'
 import { hospital } from './staff'
 
 export interface Visit {
-  /** What chance in this visit's record is seeded with. */
+  /** Seed of the random values in this visit's record. */
   seed: string
   date: string
   next: string
-  /** The disease is well controlled; otherwise the doctor comes again soon. */
+  /** Whether the disease is well controlled. If not, the next visit is due after 13 days. */
   controlled: boolean
   addFollowUpTimes: number[]
 }
 
-const START = dayjs('2020-01-01')
-const day = (date: Dayjs) => date.format('YYYY-MM-DD')
+const FIRST_DAY = dayjs('2020-01-01')
+const formatDay = (date: Dayjs) => date.format('YYYY-MM-DD')
 
-/** For each quarter of a visit's year: how many visits came after the first one, up to that visit. */
+/** Returns for each quarter of the year how many visits followed its first one, up to this date. */
 export function countAdditionalVisits(date: string, dates: readonly string[]): number[] {
-  const months = dates
+  const visitMonths = dates
     .filter((other) => other <= date && other.slice(0, 4) === date.slice(0, 4))
     .map((other) => Number(other.slice(5, 7)))
   return [3, 6, 9, 12].map((last) =>
-    Math.max(months.filter((month) => month <= last && month > last - 3).length - 1, 0),
+    Math.max(visitMonths.filter((month) => month <= last && month > last - 3).length - 1, 0),
   )
 }
 
 /**
- * A resident's visits of the last two years and a little more, up to today. The days depend on the resident
- * alone, and the oldest go only when a quarter ends: a sample that is started again another day has the same
- * visits, and those that have come due since. Some were missed.
+ * Creates a resident's visits of the last two years, some of which were missed. Their dates depend only on the resident,
+ * and old ones disappear only at the end of a quarter. So a later start of the sample server has the same visits, and
+ * new ones.
  */
 export function createVisits({ certNumId }: Resident, kind: string, everyDays: number): Visit[] {
   const today = dayjs().startOf('day')
-  const offset = createRandom(`${kind} ${certNumId}`).int(0, everyDays - 1)
+  const dayOffset = createRandom(`${kind} ${certNumId}`).int(0, everyDays - 1)
   const visits: Omit<Visit, 'addFollowUpTimes'>[] = []
-  const add = (seed: string, date: Dayjs, controlled: boolean) => {
+  const addVisit = (seed: string, date: Dayjs, controlled: boolean) => {
     if (date.isAfter(today)) return
     const next = controlled ? date.add(3, 'month') : date.add(13, 'day')
-    visits.push({ seed, date: day(date), next: day(next), controlled })
+    visits.push({ seed, date: formatDay(date), next: formatDay(next), controlled })
   }
 
-  const oldest = today.subtract(24 + (today.month() % 3), 'month').startOf('month')
-  const first = Math.ceil((oldest.diff(START, 'day') - offset) / everyDays)
-  const last = Math.floor((today.diff(START, 'day') - offset) / everyDays)
-  for (let number = first; number <= last; number++) {
-    const date = START.add(number * everyDays + offset, 'day')
+  const oldestDay = today.subtract(24 + (today.month() % 3), 'month').startOf('month')
+  const firstNumber = Math.ceil((oldestDay.diff(FIRST_DAY, 'day') - dayOffset) / everyDays)
+  const lastNumber = Math.floor((today.diff(FIRST_DAY, 'day') - dayOffset) / everyDays)
+  for (let number = firstNumber; number <= lastNumber; number++) {
+    const date = FIRST_DAY.add(number * everyDays + dayOffset, 'day')
     const seed = `${kind} ${certNumId} ${number}`
     const { happens } = createRandom(`${seed} outcome`)
     if (happens(0.12)) continue
     const controlled = happens(0.75)
-    add(seed, date, controlled)
-    if (!controlled && happens(0.7)) add(`${seed} again`, date.add(13, 'day'), true)
+    addVisit(seed, date, controlled)
+    if (!controlled && happens(0.7)) addVisit(`${seed} again`, date.add(13, 'day'), true)
   }
   const dates = visits.map(({ date }) => date)
   return visits.map((visit) => ({ ...visit, addFollowUpTimes: countAdditionalVisits(visit.date, dates) }))
@@ -61,12 +61,12 @@ export function createVisits({ certNumId }: Resident, kind: string, everyDays: n
 
 export const getFollowUpId = ({ seed }: Visit) => createServerId(seed)
 
-/** What the records of all follow-ups begin with. */
+/** Creates the fields that all kinds of visits share. */
 export function createCommonVisitFields(person: Resident, visit: Visit) {
   const { seed, date, next, addFollowUpTimes } = visit
   const { int, pick } = createRandom(`${seed} time`)
   const { address, doctor } = person
-  const written = `${date} ${String(int(8, 17)).padStart(2, '0')}:${int(10, 59)}:00`
+  const creationTime = `${date} ${String(int(8, 17)).padStart(2, '0')}:${int(10, 59)}:00`
   return {
     id: getFollowUpId(visit),
     visitId: createServerId(`${seed} visit`),
@@ -96,13 +96,13 @@ export function createCommonVisitFields(person: Resident, visit: Visit) {
     inputterId: doctor.doctorNo,
     compeleteRate: '100',
     photo: '',
-    createTime: written,
-    updateTime: written,
+    createTime: creationTime,
+    updateTime: creationTime,
     isDeleted: 0,
   }
 }
 
-/** The drugs that a resident takes all the time, as a visit lists them. */
+/** Creates the visit's list of the drugs that the resident takes regularly. */
 export function createDrugRows<Key extends string>(
   person: Resident,
   disease: Disease,
@@ -120,4 +120,4 @@ export function createDrugRows<Key extends string>(
   )
 }
 
-export const bodyMassIndex = (weight: number, height: number) => (weight / (height / 100) ** 2).toFixed(2)
+export const getBodyMassIndex = (weight: number, height: number) => (weight / (height / 100) ** 2).toFixed(2)
