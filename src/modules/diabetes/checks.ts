@@ -11,7 +11,7 @@ import {
 } from '@/visits/form/checks'
 import { INTERMITTENT_MEDICATION_CODE } from '@/visits/form/codes'
 
-const OWN: ValidationRules = {
+const DIABETES_VISIT_RULES: ValidationRules = {
   diabeteschange: required('发生转型不能为空'),
   diabatesType: required('请选择病例种类'),
   diabatesSymptoms: required('请选择症状'),
@@ -41,32 +41,33 @@ const OWN: ValidationRules = {
 
 export function getDiabetesVisitRules(form: Form): ValidationRules {
   const { record } = form
-  const switched = createServerRuleLookup(form, 'diabetesVisitRules')
-  const isIntermittent = record.medicCompli === INTERMITTENT_MEDICATION_CODE
-  const limits = switched('reasonRef') ?? {}
-  const isOutside =
-    isAtLeast(record.fasBdGluMg, limits.fasBdGluMgGt) || isAtMost(record.fasBdGluMg, limits.fasBdGluMgLt)
+  const findServerRule = createServerRuleLookup(form, 'diabetesVisitRules')
+  const isMedicationIntermittent = record.medicCompli === INTERMITTENT_MEDICATION_CODE
+  const referralLimits = findServerRule('reasonRef') ?? {}
+  const needsReferral =
+    isAtLeast(record.fasBdGluMg, referralLimits.fasBdGluMgGt) ||
+    isAtMost(record.fasBdGluMg, referralLimits.fasBdGluMgLt)
   return {
     ...omitHiddenFieldRules(form, {
       ...COMMON_VISIT_RULES,
-      ...OWN,
-      // The doctor can ask for the other of the two values instead; records that don't say ask for the first.
+      ...DIABETES_VISIT_RULES,
+      // The doctor chooses which of the two values is required. By default it is the first.
       fasBdGluMg: String(record.fasBdGluMgRequired) !== 'false' && required('空腹血糖值不能为空'),
       posBdGluMg: String(record.posBdGluMgRequired) === 'true' && required('餐后血糖值不能为空'),
-      medicineNot: isIntermittent && required('不规律服药原因不能为空'),
+      medicineNot: isMedicationIntermittent && required('不规律服药原因不能为空'),
       adverseReactions: [
         required('药物不良反应不能为空'),
         oneOf(form.options('sfBBadList'), '药物不良反应不能为空'),
       ],
       advDrugReacDescr: record.adverseReactions === '2' && required('药物不良反应描述不能为空'),
     }),
-    ...(isOutside && {
+    ...(needsReferral && {
       reasonRef: required(
-        `空腹血糖大于${limits.fasBdGluMgGt ?? ''} 小于${limits.fasBdGluMgLt ?? ''} 转诊原因不能为空`,
+        `空腹血糖大于${referralLimits.fasBdGluMgGt ?? ''} 小于${referralLimits.fasBdGluMgLt ?? ''} 转诊原因不能为空`,
       ),
       refHosp: required('转诊机构及类别不能为空'),
     }),
-    ...(switched('hypReac') && { hypReac: required('低血糖反应不能为空') }),
-    ...getDrugRules(form, switched, 'diabatesFollowUpCurdrugstatList'),
+    ...(findServerRule('hypReac') && { hypReac: required('低血糖反应不能为空') }),
+    ...getDrugRules(form, findServerRule, 'diabatesFollowUpCurdrugstatList'),
   }
 }

@@ -24,48 +24,56 @@ it.each([
   [104, 50, undefined],
   ['', 50, undefined],
   [170, '不适用', undefined],
-])('allows %s cm and %s kg %s g of staple food', (height, weight, grams) => {
+])('calculates for %s cm and %s kg a target of %s g staple food', (height, weight, grams) => {
   expect(calculateStapleFoodTarget(height, weight)).toBe(grams)
 })
 
-function choose(record: FormRecord, settings: FormRecord, key: string, value: string): FormRecord {
+function enterValue(record: FormRecord, settings: FormRecord, key: string, value: string): FormRecord {
   const form = useForm({ definition: diabetesForm, record, settings: () => settings })
-  const field = diabetesForm.cards.flatMap(({ fields }) => fields).find((one) => keysOf(one).includes(key))!
+  const field = diabetesForm.cards.flatMap(({ fields }) => fields).find((item) => keysOf(item).includes(key))!
   form.set(field, key, value, field.kind === 'choice' ? 'change' : 'input')
   return form.record
 }
 
-const limit = { followupClass: { value: true, fasBdGluMg: 7 } }
+const classLimit = { followupClass: { value: true, fasBdGluMg: 7 } }
 
 it.each<[key: string, value: string, settings: FormRecord, result: FormRecord]>([
-  ['fasBdGluMg', '7', limit, { followupClass: '2' }],
-  ['fasBdGluMg', '6.9', limit, { followupClass: '1' }],
-  ['fasBdGluMg', '', limit, { followupClass: '2' }],
+  ['fasBdGluMg', '7', classLimit, { followupClass: '2' }],
+  ['fasBdGluMg', '6.9', classLimit, { followupClass: '1' }],
+  ['fasBdGluMg', '', classLimit, { followupClass: '2' }],
   ['fasBdGluMg', '16.7', {}, { followupClass: '2' }],
   ['fasBdGluMg', '16.7', { followupClass: { value: true, systolicPress: 140 } }, { followupClass: '2' }],
   ['fasBdGluMgRequired', 'false', {}, { fasBdGluMgRequired: false, posBdGluMgRequired: true }],
   ['posBdGluMgRequired', 'true', {}, { fasBdGluMgRequired: true, posBdGluMgRequired: true }],
-])('draws its conclusions from %s = "%s"', (key, value, settings, result) => {
-  expect(choose({ followupClass: '2', fasBdGluMgRequired: true }, settings, key, value)).toMatchObject(result)
-})
+])(
+  'updates the class and the required values after %s was set to "%s"',
+  (key, value, settings, expectedValues) => {
+    expect(enterValue({ followupClass: '2', fasBdGluMgRequired: true }, settings, key, value)).toMatchObject(
+      expectedValues,
+    )
+  },
+)
 
 it.each([
   ['A', 20, { height: '170', currentWeight: '65', currentBodMasIndx: '22.49' }],
   ['A', 31, undefined],
-  // The clock was ahead, and has been put right.
+  // The device’s clock was ahead during that visit, and was corrected since.
   ['A', -31, undefined],
   ['B', 20, undefined],
-])('begins the first visit of %s, %i minutes after one of A, with %j', (certNumId, minutes, signs) => {
-  saveBodyMeasurements({
-    record: { certNumId: 'A', height: '170', weight: '65', bodyMassIndex: '22' },
-    origins: {},
-  })
-  const kept = platform.storage.get('lastFollowupSigns') as object
-  platform.storage.set('lastFollowupSigns', { ...kept, time: Date.now() - minutes * 60_000 })
-  expect(diabetesVisit.measuredLately?.(certNumId)?.record).toEqual(signs)
-})
+])(
+  'finds measurements for the resident %s, %i minutes after a hypertension visit of A: %j',
+  (certNumId, minutes, expectedValues) => {
+    saveBodyMeasurements({
+      record: { certNumId: 'A', height: '170', weight: '65', bodyMassIndex: '22' },
+      origins: {},
+    })
+    const storedMeasurements = platform.storage.get('lastFollowupSigns') as object
+    platform.storage.set('lastFollowupSigns', { ...storedMeasurements, time: Date.now() - minutes * 60_000 })
+    expect(diabetesVisit.measuredLately?.(certNumId)?.record).toEqual(expectedValues)
+  },
+)
 
-it('begins with the weight of an old visit that was just corrected as with one of that day', () => {
+it('dates the weight of an edited earlierVisit visit to the day of that visit', () => {
   const record = { certNumId: 'A', weight: '65', followupDate: '2024-05-01' }
   saveBodyMeasurements({ record, origins: {} })
   expect(diabetesVisit.measuredLately?.('A')?.day).toBe('2024-05-01')
@@ -74,20 +82,22 @@ it('begins with the weight of an old visit that was just corrected as with one o
 it.each([
   ['1', { visitEffect: '1', treatment: '1' }],
   ['2', { visitEffect: '', noVisitReason: '', treatment: '1' }],
-])('begins after a visit with the outcome %s with %j', (visitEffect, begun) => {
+])('copies a visit with the outcome %s as %j', (visitEffect, expectedValues) => {
   const record = { visitEffect, noVisitReason: '3', treatment: '1' }
-  const around = { settings: {}, signBookData: {}, userInfo: {} }
-  expect(copyEarlierVisit(diabetesVisit, around, { record, day: '2024-05-01' }).record).toMatchObject(begun)
+  const context = { settings: {}, signBookData: {}, userInfo: {} }
+  expect(copyEarlierVisit(diabetesVisit, context, { record, day: '2024-05-01' }).record).toMatchObject(
+    expectedValues,
+  )
 })
 
-it('repeats no pulse of an earlier day, which nobody would see in the form', () => {
-  const around = { settings: {}, signBookData: {}, userInfo: {} }
-  const earlier = { record: { rate: '96', waistline: '92', currentWeight: '66' }, day: '2024-05-01' }
-  const begun = { rate: '', waistline: '', currentWeight: '66' }
-  expect(copyEarlierVisit(diabetesVisit, around, earlier).record).toMatchObject(begun)
+it('doesn’t copy measurements that the form doesn’t show', () => {
+  const context = { settings: {}, signBookData: {}, userInfo: {} }
+  const earlierVisit = { record: { rate: '96', waistline: '92', currentWeight: '66' }, day: '2024-05-01' }
+  const expectedValues = { rate: '', waistline: '', currentWeight: '66' }
+  expect(copyEarlierVisit(diabetesVisit, context, earlierVisit).record).toMatchObject(expectedValues)
 })
 
-it('keeps the target that a doctor has chosen while a weight is typed again', async () => {
+it('restores the entered staple food target when the weight is retyped', async () => {
   const record = { height: '140', currentWeight: '45', targtStapleFood: '200' }
   const form = useForm({ definition: diabetesForm, record, settings: () => ({}) })
   autoUpdateStapleFoodTarget(form)
@@ -100,31 +110,31 @@ it('keeps the target that a doctor has chosen while a weight is typed again', as
   expect(targets).toEqual(['100', '200', '200', '100', '100'])
 })
 
-it('keeps an old long-term glucose and its day together until it is measured anew', () => {
-  const around = { settings: {}, signBookData: {}, userInfo: {} }
-  const earlier = { glyHemo: '6.8', checkDate: '2024-04-20', fasBdGluMg: '7' }
-  const copy = (record: FormRecord) =>
-    copyEarlierVisit(diabetesVisit, around, { record, day: '2024-05-01' }, '2024-12-05')
-  const { record, origins } = copy(earlier)
-  expect(record).toMatchObject({ ...earlier, fasBdGluMg: '' })
-  expect(copy({ ...earlier, glyHemo: '' }).record.checkDate).toBe('2024-12-05')
+it('copies the glycated haemoglobin with its date, and updates the date with a new value', () => {
+  const context = { settings: {}, signBookData: {}, userInfo: {} }
+  const earlierVisit = { glyHemo: '6.8', checkDate: '2024-04-20', fasBdGluMg: '7' }
+  const copyVisit = (record: FormRecord) =>
+    copyEarlierVisit(diabetesVisit, context, { record, day: '2024-05-01' }, '2024-12-05')
+  const { record, origins } = copyVisit(earlierVisit)
+  expect(record).toMatchObject({ ...earlierVisit, fasBdGluMg: '' })
+  expect(copyVisit({ ...earlierVisit, glyHemo: '' }).record.checkDate).toBe('2024-12-05')
 
-  const stored = findCarriedOverOrigins(diabetesForm, record, '2024-12-05', [earlier])
-  for (const from of [origins, stored]) {
+  const reopenedOrigins = findCarriedOverOrigins(diabetesForm, record, '2024-12-05', [earlierVisit])
+  for (const initialOrigins of [origins, reopenedOrigins]) {
     const form = useForm({ definition: diabetesForm, record: {}, settings: () => ({}) })
-    form.load(record, from)
+    form.load(record, initialOrigins)
     form.set(findField(diabetesForm, 'glyHemo')!.field, 'glyHemo', '7.1', 'input')
     expect(form.record.checkDate).toBe('2024-12-05')
   }
-  expect(findCarriedOverOrigins(diabetesForm, record, '2024-04-20', [earlier])).toEqual({})
+  expect(findCarriedOverOrigins(diabetesForm, record, '2024-04-20', [earlierVisit])).toEqual({})
 
-  const second = useForm({ definition: diabetesForm, record: {}, settings: () => ({}) })
-  second.load({ ...record, glyHemo: '7.1', checkDate: '2024-12-05' })
-  const joined = mergeFormIntoVisit(
+  const secondVisitForm = useForm({ definition: diabetesForm, record: {}, settings: () => ({}) })
+  secondVisitForm.load({ ...record, glyHemo: '7.1', checkDate: '2024-12-05' })
+  const mergedVisit = mergeFormIntoVisit(
     diabetesVisit,
-    second,
+    secondVisitForm,
     { record, origins },
     { glyHemo: '6.8', checkDate: '2024-04-20' },
   )
-  expect(joined).toMatchObject({ glyHemo: '7.1', checkDate: '2024-12-05' })
+  expect(mergedVisit).toMatchObject({ glyHemo: '7.1', checkDate: '2024-12-05' })
 })

@@ -1,4 +1,4 @@
-/** The follow-up of a resident with diabetes, in the order of the paper form. */
+/** The form of diabetes visits, in the order of the paper form. */
 
 import { pressureField } from '@/forms/measured/blood-pressure'
 import { createBodyMassIndexHandler } from '@/forms/measured/body-mass'
@@ -24,7 +24,7 @@ export const blankVisit = {
   ...blankDiabetesVisit,
   bloodPressureTwo: '',
   treatmentOther: '',
-  // Insulin: which one, and how it is used.
+  // Type and dosage of up to three insulins.
   ydstype: '',
   ydsfre: '',
   ydstype2: '',
@@ -40,6 +40,7 @@ export const blankVisit = {
 
 type VisitKey = keyof typeof blankVisit
 
+/** Updates the visit class after the fasting glucose has changed. */
 export const getFollowupClass = (form: Form): void =>
   updateVisitClass(form, ['fasBdGluMg'], classifyByGlucose)
 
@@ -48,25 +49,25 @@ const setBodyMassIndex = createBodyMassIndexHandler({
   targtWeight: 'targtBodMasIndx',
 })
 
-const REQUIRED = 'true'
-const demands = () => [
-  { text: '必填', value: REQUIRED },
+const REQUIRED_VALUE = 'true'
+const getRequirementOptions = () => [
+  { text: '必填', value: REQUIRED_VALUE },
   { text: '选填', value: 'false' },
 ]
 
-/** One of the two glucose values is always asked for. The record holds the choice as true or false. */
-const demandOr = (key: VisitKey, other: VisitKey): FieldHandler =>
+/** Keeps at least one of the two glucose values required. The record stores the choice as a boolean. */
+const createRequirementHandler = (key: VisitKey, otherKey: VisitKey): FieldHandler =>
   combineHandlers([
-    (form, value) => form.fill({ [key]: value === REQUIRED }),
-    withUndo([other], [key], (form, value) => {
-      if (value !== REQUIRED) form.fill({ [other]: true })
+    (form, value) => form.fill({ [key]: value === REQUIRED_VALUE }),
+    withUndo([otherKey], [key], (form, value) => {
+      if (value !== REQUIRED_VALUE) form.fill({ [otherKey]: true })
     }),
   ])
 
-const REACTED = '2'
-const choosesDemand: FormCondition<never> = { setting: 'velmoraFollowup' }
+const ADVERSE_REACTION_CODE = '2'
+const requirementFieldsCondition: FormCondition<never> = { setting: 'velmoraFollowup' }
 
-const insulins = (
+const insulinFields = (
   [
     ['ydstype', 'ydsfre'],
     ['ydstype2', 'ydsfre2'],
@@ -134,7 +135,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
           label: '主食(克/天)',
           keys: ['currentStapleFood', 'targtStapleFood'],
           placeholders: ['实际量', '目标量'],
-          // The target follows from the weight, whatever the resident eats.
+          // The target depends on the weight, not on what the resident eats.
           natures: ['usual', 'lasting'],
           marked: true,
         },
@@ -159,9 +160,9 @@ export const diabetesForm: FormDefinition<VisitKey> = {
           kind: 'choice',
           label: '空腹血糖值要求',
           key: 'fasBdGluMgRequired',
-          options: demands,
-          show: choosesDemand,
-          on: { change: demandOr('fasBdGluMgRequired', 'posBdGluMgRequired') },
+          options: getRequirementOptions,
+          show: requirementFieldsCondition,
+          on: { change: createRequirementHandler('fasBdGluMgRequired', 'posBdGluMgRequired') },
         },
         {
           kind: 'number',
@@ -170,15 +171,15 @@ export const diabetesForm: FormDefinition<VisitKey> = {
           unit: 'mmol/L',
           nature: 'measured',
           anew: true,
-          marked: { key: 'posBdGluMgRequired', is: REQUIRED },
+          marked: { key: 'posBdGluMgRequired', is: REQUIRED_VALUE },
         },
         {
           kind: 'choice',
           label: '餐后血糖值要求',
           key: 'posBdGluMgRequired',
-          options: demands,
-          show: choosesDemand,
-          on: { change: demandOr('posBdGluMgRequired', 'fasBdGluMgRequired') },
+          options: getRequirementOptions,
+          show: requirementFieldsCondition,
+          on: { change: createRequirementHandler('posBdGluMgRequired', 'fasBdGluMgRequired') },
         },
         { kind: 'text', label: '修改原因', key: 'updateReason' },
         {
@@ -218,11 +219,11 @@ export const diabetesForm: FormDefinition<VisitKey> = {
           key: 'advDrugReacDescr',
           nature: 'passing',
           placeholder: '请输入药物不良反应描述',
-          show: { key: 'adverseReactions', is: REACTED },
+          show: { key: 'adverseReactions', is: ADVERSE_REACTION_CODE },
           marked: true,
         },
         { kind: 'choice', label: '低血糖反应', key: 'hypReac', nature: 'passing', options: 'sfWhippleList' },
-        ...insulins,
+        ...insulinFields,
         {
           kind: 'slot',
           label: '用药用量',

@@ -1,4 +1,4 @@
-/** What a diabetes follow-up is, for the page that records visits of all kinds. */
+/** Defines diabetes visits for the page that all kinds of visits share. */
 
 import { partten } from '@/dictionary'
 import { translateCodes } from '@/forms/codes'
@@ -10,10 +10,10 @@ import { readRecentBodyMeasurements } from '@/visits/last-signs'
 import { getDiabetesVisitRules } from './checks'
 import { blankVisit, diabetesForm, getFollowupClass } from './form'
 
-const COPD = String(getVisitRecordKind('copd').type)
+const COPD_VISIT_TYPE = String(getVisitRecordKind('copd').type)
 
-/** Until the server's dictionary is there, the archive numbers the types in another way. */
-const toArchiveType = (code: unknown) =>
+/** Visits and special archives use different codes until both lists come from the server's dictionary. */
+const toArchiveDiabetesType = (code: unknown) =>
   translateCodes(code, partten.sfCaseList, partten.sfTypeCaseList) || code
 
 export const diabetesVisit: VisitKind = {
@@ -26,26 +26,27 @@ export const diabetesVisit: VisitKind = {
   notesUnit: true,
   copiesLatest: true,
   classedBy: ['fasBdGluMg'],
-  convert: (source, settings) => (String(source.type) === COPD ? CopdToDm : HbpToDm)(source, settings),
+  convert: (source, settings) =>
+    (String(source.type) === COPD_VISIT_TYPE ? CopdToDm : HbpToDm)(source, settings),
   afterConversion: getFollowupClass,
   measuredLately(certNumId) {
-    const signs = readRecentBodyMeasurements(certNumId)
-    if (!signs) return undefined
-    const { height, weight, bodyMassIndex: known } = signs.record
-    const currentBodMasIndx = getBodyMassIndex(weight, height) || known
-    return { record: { height, currentWeight: weight, currentBodMasIndx }, day: signs.day }
+    const measurements = readRecentBodyMeasurements(certNumId)
+    if (!measurements) return undefined
+    const { height, weight, bodyMassIndex: storedBodyMassIndex } = measurements.record
+    const currentBodMasIndx = getBodyMassIndex(weight, height) || storedBodyMassIndex
+    return { record: { height, currentWeight: weight, currentBodMasIndx }, day: measurements.day }
   },
   archive: {
     name: 'diabetesArchive',
     blank: blankDiabetesArchive,
-    opening: (diagnosed, { name }) => ({ dateOfFirstVisit: diagnosed, createName: name }),
+    opening: (diagnosisDate, { name }) => ({ dateOfFirstVisit: diagnosisDate, createName: name }),
     fromVisit: [
       'residentName',
       'height',
       'fasBdGluMg',
       'posBdGluMg',
       'glyHemo',
-      ['diabatesType', 'diabatesType', toArchiveType],
+      ['diabatesType', 'diabatesType', toArchiveDiabetesType],
       ['currentWeight', 'weight'],
       ['currentBodMasIndx', 'bodyMassIndex'],
       ['bloodPressure', 'systolicPress'],

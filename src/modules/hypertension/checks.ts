@@ -11,7 +11,7 @@ import {
 } from '@/visits/form/checks'
 import { INTERMITTENT_MEDICATION_CODE } from '@/visits/form/codes'
 
-const OWN: ValidationRules = {
+const HYPERTENSION_VISIT_RULES: ValidationRules = {
   hyptensSymptoms: required('请选择症状'),
   ...pressureRules(['systolicPress', 'diastolicPress']),
   rate: required('心率不能为空'),
@@ -37,35 +37,35 @@ const OWN: ValidationRules = {
   followupClass: required('此次随访分类不能为空'),
 }
 
-/** The server calls high blood pressure "height", in this name as in the key of the settings. */
+/** The server calls high blood pressure "height", as the key of these settings does. */
 export function getHeightVisitRules(form: Form): ValidationRules {
   const { record } = form
-  const switched = createServerRuleLookup(form, 'heightVisitRules')
-  const isIntermittent = record.medicCompli === INTERMITTENT_MEDICATION_CODE
-  const limits = switched('reasonRef') ?? {}
-  const isHigh =
-    isAtLeast(record.systolicPress, limits.systolicPress) ||
-    isAtLeast(record.diastolicPress, limits.diastolicPress)
+  const findServerRule = createServerRuleLookup(form, 'heightVisitRules')
+  const isMedicationIntermittent = record.medicCompli === INTERMITTENT_MEDICATION_CODE
+  const referralLimits = findServerRule('reasonRef') ?? {}
+  const needsReferral =
+    isAtLeast(record.systolicPress, referralLimits.systolicPress) ||
+    isAtLeast(record.diastolicPress, referralLimits.diastolicPress)
   return {
     ...omitHiddenFieldRules(form, {
       ...COMMON_VISIT_RULES,
-      ...OWN,
-      medicineNot: isIntermittent && required('不规律服药原因不能为空'),
+      ...HYPERTENSION_VISIT_RULES,
+      medicineNot: isMedicationIntermittent && required('不规律服药原因不能为空'),
       advDrugReac: [
         required('药物不良反应不能为空'),
         oneOf(form.options('sfBadList'), '药物不良反应不能为空'),
       ],
     }),
-    ...(isHigh && {
+    ...(needsReferral && {
       reasonRef: required(
-        `收缩压大于${limits.systolicPress ?? ''} 舒张压大于${limits.diastolicPress ?? ''} 转诊原因不能为空`,
+        `收缩压大于${referralLimits.systolicPress ?? ''} 舒张压大于${referralLimits.diastolicPress ?? ''} 转诊原因不能为空`,
       ),
       refHosp: required('转诊机构及类别不能为空'),
     }),
-    ...(switched('advDrugReac') &&
+    ...(findServerRule('advDrugReac') &&
       isOptionSelected(form, 'advDrugReac', 'sfBadList', '有') && {
         advDrugReacDescr: required('不良反应不能为空'),
       }),
-    ...getDrugRules(form, switched, 'hyptensFollowUpCurdrugstatList'),
+    ...getDrugRules(form, findServerRule, 'hyptensFollowUpCurdrugstatList'),
   }
 }

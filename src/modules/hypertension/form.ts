@@ -1,4 +1,4 @@
-/** The follow-up of a resident with high blood pressure, in the order of the paper form. */
+/** The form of hypertension visits, in the order of the paper form. */
 import { watch } from 'vue'
 import { isRightIdCardLength } from '@/common/id-card'
 import { toText } from '@/common/values'
@@ -24,37 +24,40 @@ import { residentFields } from '@/visits/form/resident-fields'
 export type VisitKey =
   keyof typeof blankHypertensionVisit | 'checkDate' | 'treatmentOther' | 'photo' | 'dietaryList'
 
-const PRESSURE = ['systolicPress', 'diastolicPress'] as const
+const BLOOD_PRESSURE_KEYS = ['systolicPress', 'diastolicPress'] as const
 
-/** The limits depend on the age. A number that is being typed says nothing of it: until then the last one counts. */
-const isOld = ({ record, state }: Form): boolean =>
+/** The class limits depend on the age. While the ID number is being typed, the last known age counts. */
+const isResidentElderly = ({ record, state }: Form): boolean =>
   isRightIdCardLength(toText(record.certNumId)) ? isElderly(record) : state.isOld === true
 
+/** Updates the visit class after the blood pressure has changed. */
 export const getFollowupClass = (form: Form): void =>
-  updateVisitClass(form, PRESSURE, (visit, settings) => classifyByPressure(visit, settings, isOld(form)))
+  updateVisitClass(form, BLOOD_PRESSURE_KEYS, (visit, settings) =>
+    classifyByPressure(visit, settings, isResidentElderly(form)),
+  )
 
-const followPressure = withUndo(['followupClass'], PRESSURE, getFollowupClass)
+const updateClassWithUndo = withUndo(['followupClass'], BLOOD_PRESSURE_KEYS, getFollowupClass)
 
-/** The pressure may be there before the resident. Another class than that by the limits is the doctor's own. */
+/** Updates the visit class when another ID number changes the age group. A class that the doctor selected stays. */
 export function autoUpdateClassByAge(form: Form): void {
   watch(
     () => form.record.certNumId,
     () => {
-      const [wasOld, isOldNow] = [form.state.isOld === true, isOld(form)]
-      if (isOldNow === wasOld) return
-      form.state.isOld = isOldNow
-      form.undoEntries.delete(followPressure)
-      const byLimits = classifyByPressure(form.record, form.settings(), wasOld)
-      if (!form.state.locked && form.record.followupClass === byLimits) getFollowupClass(form)
+      const [wasElderly, isElderlyNow] = [form.state.isOld === true, isResidentElderly(form)]
+      if (isElderlyNow === wasElderly) return
+      form.state.isOld = isElderlyNow
+      form.undoEntries.delete(updateClassWithUndo)
+      const classByFormerLimits = classifyByPressure(form.record, form.settings(), wasElderly)
+      if (!form.state.locked && form.record.followupClass === classByFormerLimits) getFollowupClass(form)
     },
     { immediate: true },
   )
 }
 
-/** Each server has codes of its own for the answers. */
-const hasNoReaction: FormCondition<VisitKey> = { key: 'advDrugReac', chosen: '无', of: 'sfBadList' }
+/** Compares the option's text, because its code depends on the server. */
+const noReactionCondition: FormCondition<VisitKey> = { key: 'advDrugReac', chosen: '无', of: 'sfBadList' }
 
-const renewIndexes = createBodyMassIndexHandler({ weight: 'bodyMassIndex', targetWeight: 'targetBmi' })
+const setBodyMassIndex = createBodyMassIndexHandler({ weight: 'bodyMassIndex', targetWeight: 'targetBmi' })
 
 export const hypertensionForm: FormDefinition<VisitKey> = {
   hiddenFields: 'heightVisit',
@@ -87,10 +90,10 @@ export const hypertensionForm: FormDefinition<VisitKey> = {
       title: '体征',
       nature: 'measured',
       fields: [
-        pressureField(PRESSURE, {
+        pressureField(BLOOD_PRESSURE_KEYS, {
           anew: true,
           marked: true,
-          on: { input: followPressure },
+          on: { input: updateClassWithUndo },
         }),
         {
           kind: 'number',
@@ -99,7 +102,7 @@ export const hypertensionForm: FormDefinition<VisitKey> = {
           placeholder: '当前心率',
           marked: true,
         },
-        ...createBodyFields(['weight', 'targetWeight'], ['bodyMassIndex', 'targetBmi'], renewIndexes),
+        ...createBodyFields(['weight', 'targetWeight'], ['bodyMassIndex', 'targetBmi'], setBodyMassIndex),
         {
           kind: 'text',
           label: '其他检查',
@@ -151,14 +154,14 @@ export const hypertensionForm: FormDefinition<VisitKey> = {
           nature: 'passing',
           options: 'sfBadList',
           marked: true,
-          on: { change: clearFieldsWhile(hasNoReaction, 'advDrugReacDescr') },
+          on: { change: clearFieldsWhile(noReactionCondition, 'advDrugReacDescr') },
         },
         {
           kind: 'text',
           label: '不良反应',
           key: 'advDrugReacDescr',
           nature: 'passing',
-          enable: { not: hasNoReaction },
+          enable: { not: noReactionCondition },
         },
         {
           kind: 'slot',

@@ -6,7 +6,7 @@ import {
   mapToSameKeys,
 } from '@/visits/history-import/place'
 
-/** Where a visit keeps what it shares with visits of other kinds. */
+/** Maps the keys that all kinds of visits share to those of hypertension visits. */
 export const hypertensionImport: ImportMapping = {
   ...mapToSameKeys('followupDate', 'visitEffect', 'nextFlupDate', 'checkDate', 'photo'),
   ...mapToSameKeys(
@@ -38,7 +38,7 @@ export const hypertensionImport: ImportMapping = {
   targetExerciseDuration: 'targetTrainMinute',
   saltIntake: 'sltIntake',
   symptoms: mapCodedValue('hyptensSymptoms', 'sfZzList'),
-  // In visits of other kinds this key holds something else: other signs.
+  // Visits of other kinds use this key for other signs.
   symptomsOther: 'other',
   auxiliaryExam: 'auxiExam',
   drugList: 'hyptensFollowUpCurdrugstatList',

@@ -1,4 +1,4 @@
-/** What a hypertension follow-up is, for the page that records visits of all kinds. */
+/** Defines hypertension visits for the page that all kinds of visits share. */
 import {
   blankHypertensionArchive,
   blankHypertensionVisit,
@@ -26,11 +26,11 @@ export const hypertensionVisit: VisitKind = {
   archive: {
     name: 'hypertensionArchive',
     blank: blankHypertensionArchive,
-    opening: (diagnosed, { doctorNo }) => ({
+    opening: (diagnosisDate, { doctorNo }) => ({
       checkoutSrc: '1',
       viability: '1',
       clinicAddress: '1',
-      clinicalDate: diagnosed,
+      clinicalDate: diagnosisDate,
       respDocId: doctorNo,
     }),
     fromVisit: ['residentName', 'systolicPress', 'diastolicPress', 'height', 'weight', 'bodyMassIndex'],

@@ -1,4 +1,4 @@
-/** A visit from its opening to its row in the database, and how one visit could harm another. */
+/** Opens, edits and saves hypertension visits in a real database. */
 
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -27,22 +27,22 @@ import { hypertensionVisit } from './kind'
 const LI = { residentName: '李秀英', certNumId: '110119194803150123' }
 const ZHANG = { residentName: '张伟', certNumId: '110119196003150158' }
 
-const LADY_X = { residentName: '王梅', certNumId: '11010519491231002X' }
+const WANG = { residentName: '王梅', certNumId: '11010519491231002X' }
 
-/** Whom the archive has in another village since, with one more disease. */
-const MOVED = { currentAdd: '西岭村3组', divisionId: 'g2', specPopClass: '05,06' }
+/** Values in the archive after the resident moved and got a second disease. */
+const ARCHIVE_AFTER_MOVE = { currentAdd: '西岭村3组', divisionId: 'g2', specPopClass: '05,06' }
 
-const complete = {
+const completeVisit = {
   ...Object.fromEntries(hypertensionCompletenessKeys.map((key) => [key, '1'])),
   ...{ systolicPress: '130', diastolicPress: '80', weight: '70', advDrugReac: 'n', flupDocId: 'D2' },
 }
-const fromServer = { id: 'S1', visitId: 'V1', examNum: 'E1', versionNo: 3, inputter: '王', inputterId: 'W' }
+const serverValues = { id: 'S1', visitId: 'V1', examNum: 'E1', versionNo: 3, inputter: '王', inputterId: 'W' }
 
-/** Li's last visit, uploaded. */
-const lastVisit = {
-  ...complete,
+/** Li’s latest visit, which the server already has. */
+const latestVisit = {
+  ...completeVisit,
   ...LI,
-  ...fromServer,
+  ...serverValues,
   ...{ followupDate: '2024-02-01', nextFlupDate: '2024-05-01', infoNum: 'L1', photo: 'data:old' },
   ...{ reasonRef: '血压186/112', refHosp: '县医院', isRef: '1' },
   hyptensFollowUpCurdrugstatList: [{ medicineId: '88', drugName: '氨氯地平' }],
@@ -58,7 +58,7 @@ const addVisit = (id: number, data: FormRecord, columns = {}) =>
     ...columns,
   })
 
-async function open(query: PageQuery) {
+async function openPage(query: PageQuery) {
   const page: StackedPage = { key: 1, route: '', query, component: {}, hooks: [] }
   const app = createApp({}).provide(stackedPageKey, page)
   const visit = app.runWithContext(() => scope.run(() => useVisitPage(hypertensionVisit))!)
@@ -67,26 +67,28 @@ async function open(query: PageQuery) {
   return { ...visit, app, record: visit.form.record }
 }
 
-/** Opens a visit that takes what the monitor measures. */
+/** Opens a visit that receives the readings of a blood pressure monitor. */
 async function openWithMonitor(query: PageQuery) {
   platform.navigation.pages = () => [{ key: 1, route: '', query: {} }]
-  const visit = await open(query)
+  const visit = await openPage(query)
   const keys = { highPressure: 'systolicPress', heart: 'rate' }
   visit.app.runWithContext(() => scope.run(() => usePressureReadings(visit.form, keys)))
   return visit
 }
 
-function measure(highPressure: number, startedAt = Date.now(), measuredAt = Date.now()): void {
+function sendReading(highPressure: number, startedAt = Date.now(), measuredAt = Date.now()): void {
   const times = { startedAt, measuredAt }
-  const device = { devType: 'YUWELL-BPM', deviceId: 'a', name: 'YE666', ...times } as const
-  platform.events.emit('getBleValue', { data: { ...device, highPressure, lowPressure: 90, issues: [] } })
+  const monitorReading = { devType: 'YUWELL-BPM', deviceId: 'a', name: 'YE666', ...times } as const
+  platform.events.emit('getBleValue', {
+    data: { ...monitorReading, highPressure, lowPressure: 90, issues: [] },
+  })
 }
 
-async function rows() {
-  const found = await sqlModel<TableRow<'followUp'> & { data: string }>(
+async function readRows() {
+  const storedRows = await sqlModel<TableRow<'followUp'> & { data: string }>(
     'SELECT id, certNumId, nextFlupDate, uploadStatus, data FROM followUp ORDER BY lastTime, id',
   )
-  return found.map(({ data, ...columns }) => ({ ...columns, form: JSON.parse(data) as FormRecord }))
+  return storedRows.map(({ data, ...columns }) => ({ ...columns, form: JSON.parse(data) as FormRecord }))
 }
 
 describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
@@ -99,42 +101,55 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     await openDatabase()
     await initTable('followUp')
     await initTable('profile')
-    await addVisit(1, { ...lastVisit, followupDate: '2023-11-01' })
-    await addVisit(2, lastVisit)
+    await addVisit(1, { ...latestVisit, followupDate: '2023-11-01' })
+    await addVisit(2, latestVisit)
   })
   afterEach(() => {
     vi.useRealTimers()
     vi.unstubAllEnvs()
   })
 
-  const TODAY = { followupDate: '2024-03-05', nextFlupDate: '2024-06-05' }
-  const glucoseVisit = (data: object) => ({ type: 'switch', data: { ...LI, currentWeight: '66', ...data } })
+  const TODAYS_DATES = { followupDate: '2024-03-05', nextFlupDate: '2024-06-05' }
+  const createSwitchQuery = (data: object) => ({
+    type: 'switch',
+    data: { ...LI, currentWeight: '66', ...data },
+  })
 
   it.each<[what: string, query: PageQuery, isEditing: boolean, record: FormRecord]>([
-    ['a stored visit', { type: 'edit', id: 2 }, true, lastVisit],
+    ['a stored visit', { type: 'edit', id: 2 }, true, latestVisit],
     [
-      'a copy of a visit',
+      'a copy of the selected visit',
       { type: 'create', id: 2 },
       false,
       {
-        ...TODAY,
+        ...TODAYS_DATES,
         ...{ systolicPress: '', weight: '70', photo: '', flupDocId: 'D2', flupDoc: '陈秀兰' },
         ...{ reasonRef: '', refHosp: '', isRef: '' },
         hyptensFollowUpCurdrugstatList: [{ drugName: '氨氯地平' }],
       },
     ],
-    ['the last visit of a resident', { type: 'create', ...LI }, false, { ...TODAY, ...LI, weight: '70' }],
-    ['a resident without visits', { type: 'create', ...ZHANG }, false, { ...ZHANG, followupDate: '' }],
-    ['nothing', {}, false, { ...TODAY, certNumId: '', flupDocId: 'D1' }],
     [
-      'a diabetes visit on the day of a stored one',
-      glucoseVisit({ followupDate: '2024-02-01' }),
+      'a copy of the resident’s latest visit',
+      { type: 'create', ...LI },
+      false,
+      { ...TODAYS_DATES, ...LI, weight: '70' },
+    ],
+    [
+      'a blank visit for a resident without earlier ones',
+      { type: 'create', ...ZHANG },
+      false,
+      { ...ZHANG, followupDate: '' },
+    ],
+    ['a blank visit without a resident', {}, false, { ...TODAYS_DATES, certNumId: '', flupDocId: 'D1' }],
+    [
+      'the stored visit of the same day, with the weight of a diabetes visit',
+      createSwitchQuery({ followupDate: '2024-02-01' }),
       true,
       { followupDate: '2024-02-01', systolicPress: '130', weight: '66', photo: 'data:old' },
     ],
     [
-      'a diabetes visit on another day',
-      glucoseVisit({ followupDate: '2024-02-02', bloodPressure: '150', height: '165' }),
+      'a new visit for the day of a diabetes visit, with its measurements',
+      createSwitchQuery({ followupDate: '2024-02-02', bloodPressure: '150', height: '165' }),
       false,
       {
         ...{ followupDate: '2024-02-02', nextFlupDate: '2024-05-02' },
@@ -142,9 +157,9 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       },
     ],
     [
-      'what a general visit has just measured',
+      'a new visit with the measurements of a general-population visit',
       {
-        ...glucoseVisit({
+        ...createSwitchQuery({
           followupDate: '2024-03-05',
           systolicPressure: '151',
           heartRate: '88',
@@ -154,7 +169,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       },
       false,
       {
-        ...TODAY,
+        ...TODAYS_DATES,
         systolicPress: '151',
         diastolicPress: '',
         rate: '88',
@@ -163,18 +178,18 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       },
     ],
     [
-      'no weight that the other visit had from before the last one of this kind',
+      'a new visit with the latest weight, although a diabetes visit has an older one',
       {
-        ...glucoseVisit({ followupDate: '2024-03-05' }),
+        ...createSwitchQuery({ followupDate: '2024-03-05' }),
         origins: { currentWeight: { text: '1月5日', day: '2024-01-05' } },
       },
       false,
-      { ...TODAY, weight: '70' },
+      { ...TODAYS_DATES, weight: '70' },
     ],
     [
-      'how, by whom and after which reaction the resident was met for the other disease',
+      'a new visit with the doctor, method and adverse reaction of a diabetes visit',
       {
-        ...glucoseVisit({
+        ...createSwitchQuery({
           ...{ followupDate: '2024-03-05', followupMeth: '3', flupDocId: 'D7', flupDoc: '李医生' },
           ...{ adverseReactions: '2', advDrugReacDescr: '干咳' },
         }),
@@ -184,17 +199,26 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       { followupMeth: '3', flupDocId: 'D7', flupDoc: '李医生', advDrugReac: 'y', advDrugReacDescr: '干咳' },
     ],
     [
-      'who has met the resident for this one on that day',
-      glucoseVisit({ followupDate: '2024-02-01', followupMeth: '3', flupDocId: 'D7', flupDoc: '李医生' }),
+      'the stored visit of the same day, with its own doctor and method',
+      createSwitchQuery({
+        followupDate: '2024-02-01',
+        followupMeth: '3',
+        flupDocId: 'D7',
+        flupDoc: '李医生',
+      }),
       true,
       { followupMeth: '1', flupDocId: 'D2' },
     ],
-    ['a visit without a date', glucoseVisit({}), false, { ...TODAY, systolicPress: '', weight: '66' }],
     [
-      'a diabetes visit of a resident without others',
+      'a new visit for today, because the diabetes visit has no date',
+      createSwitchQuery({}),
+      false,
+      { ...TODAYS_DATES, systolicPress: '', weight: '66' },
+    ],
+    [
+      'a first visit for today, after a diabetes visit at which the resident was missed',
       {
         type: 'switch',
-        // Not met on that day.
         data: JSON.stringify({
           ...ZHANG,
           followupDate: '2024-02-02',
@@ -204,113 +228,146 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
         }),
       },
       false,
-      { ...TODAY, ...ZHANG, flupDocId: 'D3', flupDoc: '', visitEffect: '', noVisitReason: '' },
+      { ...TODAYS_DATES, ...ZHANG, flupDocId: 'D3', flupDoc: '', visitEffect: '', noVisitReason: '' },
     ],
-  ])('begins with %s', async (_what, query, isEditing, record) => {
+  ])('opens %s', async (_what, query, isEditing, expectedValues) => {
     setCachedConfig('doctorList', [{ doctorNo: 'D2', name: '陈秀兰' }])
-    const visit = await open(query)
-    expect(visit.record).toMatchObject(record)
+    const visit = await openPage(query)
+    expect(visit.record).toMatchObject(expectedValues)
     expect(visit.isEditing.value).toBe(isEditing)
   })
 
   it.each([
     ['150', '2'],
     ['', ''],
-  ])('judges a pressure of "%s" from a diabetes visit itself, also for a newcomer', async (pressure, own) => {
-    const limits = { value: true, systolicPress: 140, diastolicPress: 90 }
-    useAppStore().toSetOptions({ followupClass: limits })
-    const data = { ...ZHANG, followupDate: '2024-03-05', bloodPressure: pressure, followupClass: '1' }
-    const { record } = await open({ type: 'switch', data, kind: 'diabetes' })
-    expect(record.followupClass).toBe(own)
-  })
+  ])(
+    'determines the class of a converted visit from its blood pressure "%s", not from the diabetes visit',
+    async (pressure, expectedClass) => {
+      const classLimits = { value: true, systolicPress: 140, diastolicPress: 90 }
+      useAppStore().toSetOptions({ followupClass: classLimits })
+      const diabetesVisit = {
+        ...ZHANG,
+        followupDate: '2024-03-05',
+        bloodPressure: pressure,
+        followupClass: '1',
+      }
+      const { record } = await openPage({ type: 'switch', data: diabetesVisit, kind: 'diabetes' })
+      expect(record.followupClass).toBe(expectedClass)
+    },
+  )
 
-  const MET = { visitEffect: '1', followupMeth: '2', flupDocId: 'D7', flupDoc: '' }
-  const MISSED = { visitEffect: '2', noVisitReason: '4', followupMeth: '3' }
-  const ENDED = { ...MISSED, visitEffect: '3' }
-  it.each<[what: string, other: FormRecord, stored: FormRecord, kind: string, record: FormRecord]>([
-    ['was missed for this one', MET, MISSED, 'diabetes', { ...MET, noVisitReason: '', hyptensSymptoms: '1' }],
-    ['isn’t looked after any more for this one', MET, ENDED, 'diabetes', ENDED],
-    ['was met for this one', MISSED, MET, 'diabetes', MET],
+  const MET_VALUES = { visitEffect: '1', followupMeth: '2', flupDocId: 'D7', flupDoc: '' }
+  const MISSED_VALUES = { visitEffect: '2', noVisitReason: '4', followupMeth: '3' }
+  const ENDED_CARE_VALUES = { ...MISSED_VALUES, visitEffect: '3' }
+  it.each<[what: string, converted: FormRecord, stored: FormRecord, kind: string, expected: FormRecord]>([
     [
-      'was missed for this one, and examined in a visit that says no outcome',
+      'the outcome if the resident was missed before',
+      MET_VALUES,
+      MISSED_VALUES,
+      'diabetes',
+      { ...MET_VALUES, noVisitReason: '', hyptensSymptoms: '1' },
+    ],
+    ['nothing if care has ended', MET_VALUES, ENDED_CARE_VALUES, 'diabetes', ENDED_CARE_VALUES],
+    ['nothing if the resident was met', MISSED_VALUES, MET_VALUES, 'diabetes', MET_VALUES],
+    [
+      'measurements that prove that a missed resident was met',
       { heartRate: '88' },
-      MISSED,
+      MISSED_VALUES,
       'general',
       { visitEffect: '', noVisitReason: '', followupMeth: '1', rate: '88' },
     ],
   ])(
-    'joins the visit for another disease to that of somebody who %s',
-    async (...[, other, own, kind, record]) => {
-      await addVisit(3, { ...lastVisit, ...TODAY, hyptensSymptoms: '', ...own })
-      const query = glucoseVisit({ followupDate: '2024-03-05', ...other })
+    'merges a visit for another disease into the stored one of the same day, and takes over %s',
+    async (...[, convertedValues, storedValues, kind, expectedValues]) => {
+      await addVisit(3, { ...latestVisit, ...TODAYS_DATES, hyptensSymptoms: '', ...storedValues })
+      const query = createSwitchQuery({ followupDate: '2024-03-05', ...convertedValues })
       const origins = { visitEffect: { text: '', day: '2024-01-05' } }
-      expect((await open({ ...query, kind, origins: own === MISSED ? origins : {} })).record).toMatchObject(
-        record,
-      )
+      expect(
+        (await openPage({ ...query, kind, origins: storedValues === MISSED_VALUES ? origins : {} })).record,
+      ).toMatchObject(expectedValues)
     },
   )
 
-  it('lists the drugs for both diseases, but for one that was stopped in the other visit', async () => {
+  it('merges the drugs for both diseases when a visit is converted, without drugs that the other visit stopped', async () => {
     useAppStore().toSetOptions({ syncDrugstat: true })
-    const drugs = (list: string, ...names: string[]) => ({ [list]: names.map((drugName) => ({ drugName })) })
-    const [ofThis, ofOther] = ['hyptensFollowUpCurdrugstatList', 'diabatesFollowUpCurdrugstatList'] as const
-    const earlier = { ...LI, followupDate: '2024-02-03' }
-    await addVisit(3, { ...earlier, ...drugs(ofOther, '甘精胰岛素', '阿司匹林') }, { type: 2 })
-    await addVisit(4, { ...earlier, ...drugs(ofThis, '氨氯地平', '阿司匹林') })
-    const data = { ...LI, followupDate: '2024-03-05', ...drugs(ofOther, '甘精胰岛素') }
-    const { record } = await open({ type: 'switch', data, kind: 'diabetes' })
-    expect(record).toMatchObject(drugs(ofThis, '甘精胰岛素', '氨氯地平'))
+    const createDrugs = (list: string, ...names: string[]) => ({
+      [list]: names.map((drugName) => ({ drugName })),
+    })
+    const [hypertensionDrugsKey, diabetesDrugsKey] = [
+      'hyptensFollowUpCurdrugstatList',
+      'diabatesFollowUpCurdrugstatList',
+    ] as const
+    const earlierVisit = { ...LI, followupDate: '2024-02-03' }
+    await addVisit(
+      3,
+      { ...earlierVisit, ...createDrugs(diabetesDrugsKey, '甘精胰岛素', '阿司匹林') },
+      { type: 2 },
+    )
+    await addVisit(4, { ...earlierVisit, ...createDrugs(hypertensionDrugsKey, '氨氯地平', '阿司匹林') })
+    const diabetesVisit = {
+      ...LI,
+      followupDate: '2024-03-05',
+      ...createDrugs(diabetesDrugsKey, '甘精胰岛素'),
+    }
+    const { record } = await openPage({ type: 'switch', data: diabetesVisit, kind: 'diabetes' })
+    expect(record).toMatchObject(createDrugs(hypertensionDrugsKey, '甘精胰岛素', '氨氯地平'))
   })
 
-  it('stores what a visit of another kind has brought, though nothing was typed', async () => {
-    const visit = await open(glucoseVisit({ followupDate: '2024-02-01' }))
+  it('saves converted values even if the doctor changed nothing', async () => {
+    const visit = await openPage(createSwitchQuery({ followupDate: '2024-02-01' }))
     await visit.save()
-    expect((await rows())[1]!.form.weight).toBe('66')
+    expect((await readRows())[1]!.form.weight).toBe('66')
   })
 
-  it('makes a row of its own for a copy, and changes that one from then on', async () => {
-    const visit = await open({ type: 'create', id: 2 })
+  it('saves a copied visit as a new row, and updates this row with the next save', async () => {
+    const visit = await openPage({ type: 'create', id: 2 })
     Object.assign(visit.record, { systolicPress: '142', diastolicPress: '88' })
     await visit.save()
     visit.record.systolicPress = '138'
     await visit.save()
 
-    const [first, last, added, ...others] = await rows()
+    const [first, second, copiedVisit, ...others] = await readRows()
     expect(others).toEqual([])
-    expect([first!.id, last!.form]).toEqual([1, lastVisit])
-    const nextFlupDate = Date.parse(TODAY.nextFlupDate)
-    expect(added).toMatchObject({ certNumId: LI.certNumId, nextFlupDate, uploadStatus: '未上传' })
-    expect(added!.form).toMatchObject({ ...TODAY, systolicPress: '138', id: '', visitId: '', examNum: '' })
+    expect([first!.id, second!.form]).toEqual([1, latestVisit])
+    const nextFlupDate = Date.parse(TODAYS_DATES.nextFlupDate)
+    expect(copiedVisit).toMatchObject({ certNumId: LI.certNumId, nextFlupDate, uploadStatus: '未上传' })
+    expect(copiedVisit!.form).toMatchObject({
+      ...TODAYS_DATES,
+      systolicPress: '138',
+      id: '',
+      visitId: '',
+      examNum: '',
+    })
   })
 
-  it('adds to the visit that the resident already has on that day, and takes nothing from it', async () => {
+  it('merges a second visit of the same day into the first one, without losing values', async () => {
     const drugs = [
       { medicineId: '88', drugName: '氨氯地平', drugFreq: '1' },
       { medicineId: '89', drugName: '缬沙坦' },
     ]
-    const morning = {
-      ...lastVisit,
-      ...LADY_X,
-      ...TODAY,
+    const firstVisit = {
+      ...latestVisit,
+      ...WANG,
+      ...TODAYS_DATES,
       waistline: '80',
       hyptensFollowUpCurdrugstatList: drugs,
     }
-    await addVisit(3, morning)
-    const visit = await open({})
-    const copied = [{ drugName: '氨氯地平', drugFreq: '2' }, { drugName: '阿司匹林' }]
+    await addVisit(3, firstVisit)
+    const visit = await openPage({})
+    const enteredDrugs = [{ drugName: '氨氯地平', drugFreq: '2' }, { drugName: '阿司匹林' }]
     visit.form.fill({
-      ...complete,
-      ...LADY_X,
-      certNumId: LADY_X.certNumId.toLowerCase(),
+      ...completeVisit,
+      ...WANG,
+      certNumId: WANG.certNumId.toLowerCase(),
       systolicPress: '142',
     })
-    visit.form.fill({ ...TODAY, hyptensFollowUpCurdrugstatList: copied })
+    visit.form.fill({ ...TODAYS_DATES, hyptensFollowUpCurdrugstatList: enteredDrugs })
     await visit.save()
 
-    const merged = (await rows()).at(-1)!
+    const merged = (await readRows()).at(-1)!
     expect(merged).toMatchObject({ id: 3, uploadStatus: '未上传' })
     expect(merged.form).toMatchObject({
-      ...fromServer,
+      ...serverValues,
       systolicPress: '142',
       waistline: '80',
       photo: 'data:old',
@@ -321,95 +378,103 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     })
     expect(feedback.toasts).toEqual(['当日已有随访记录，已更新'])
 
-    // From now on the whole visit is on the screen, and what the doctor takes out is gone.
+    // The form now shows the merged visit, so that values which the doctor clears are deleted.
     expect(visit.record).toEqual(merged.form)
     visit.form.fill({ hyptensFollowUpCurdrugstatList: [], waistline: '' })
     await visit.save()
-    expect((await rows()).at(-1)!.form).toMatchObject({
+    expect((await readRows()).at(-1)!.form).toMatchObject({
       ...{ waistline: '', hyptensFollowUpCurdrugstatList: [], removeMedicineRecordIds: '88,89,' },
     })
   })
 
-  it('adds to the visit of that day nothing with which the second one began', async () => {
-    const known = { weight: '72', nextFlupDate: '2024-03-18', flupDocId: 'D9', visitEffect: '' }
+  it('keeps the values of the day’s first visit if the second one only copied older ones', async () => {
+    const storedValues = { weight: '72', nextFlupDate: '2024-03-18', flupDocId: 'D9', visitEffect: '' }
     await addVisit(3, {
-      ...{ ...lastVisit, ...TODAY, ...known, hyptensFollowUpCurdrugstatList: [{ drugName: '缬沙坦' }] },
+      ...{
+        ...latestVisit,
+        ...TODAYS_DATES,
+        ...storedValues,
+        hyptensFollowUpCurdrugstatList: [{ drugName: '缬沙坦' }],
+      },
     })
-    const visit = await open({ type: 'create', id: 2 })
+    const visit = await openPage({ type: 'create', id: 2 })
     expect(visit.form.origins).toMatchObject({ weight: { text: '2月1日' }, flupDocId: { text: '' } })
     visit.form.fill({ systolicPress: '142', diastolicPress: '88', rate: '1' })
     await visit.save()
-    expect((await rows()).at(-1)).toMatchObject({
+    expect((await readRows()).at(-1)).toMatchObject({
       id: 3,
       form: {
-        ...{ ...known, visitEffect: '1', systolicPress: '142' },
+        ...{ ...storedValues, visitEffect: '1', systolicPress: '142' },
         hyptensFollowUpCurdrugstatList: [{ drugName: '缬沙坦' }],
       },
     })
   })
 
-  it.each<[what: string, morning: FormRecord, entered: FormRecord, stored: FormRecord]>([
+  it.each<[what: string, first: FormRecord, entered: FormRecord, expected: FormRecord]>([
     [
-      'its weight beside a new target',
+      'keeps the weight if only its target was entered',
       { weight: '99', followupClass: '1' },
       { targetWeight: '65', systolicPress: '131', diastolicPress: '81' },
       { weight: '99', targetWeight: '65', followupClass: '2' },
     ],
     [
-      'no class that was true of another pressure, nor the next date that went with it',
+      'updates the class and the next date for a new blood pressure',
       { followupClass: '1', nextFlupDate: '2024-06-05' },
       { systolicPress: '168', diastolicPress: '101' },
       { systolicPress: '168', followupClass: '2', nextFlupDate: '2024-03-18' },
     ],
     [
-      'the next date that was agreed upon for the same class',
+      'keeps the agreed next date if the class stays the same',
       { followupClass: '2', nextFlupDate: '2024-03-12' },
       { systolicPress: '168', diastolicPress: '101' },
       { followupClass: '2', nextFlupDate: '2024-03-12' },
     ],
     [
-      'neither how nor why the resident was missed in the morning, nor when to try again',
+      'replaces the outcome and the next date of a missed visit',
       { visitEffect: '2', noVisitReason: '4', followupMeth: '3', nextFlupDate: '2024-03-12' },
       { systolicPress: '131', diastolicPress: '81' },
       { visitEffect: '1', noVisitReason: '', followupMeth: '1', nextFlupDate: '2024-03-18' },
     ],
     [
-      'no reason for drugs left out that are taken regularly by now',
+      'clears the reason for irregular medication once it is regular',
       { medicCompli: '2', medicineNot: '4' },
       { medicCompli: '1' },
       { medicCompli: '1', medicineNot: '' },
     ],
     [
-      'a reason for that with the answer beside which it was chosen',
+      'adds the answer “irregular” to an entered reason',
       { medicCompli: '1' },
       { medicineNot: '4' },
       { medicCompli: '2', medicineNot: '4' },
     ],
     [
-      'without a next one when nobody is looked after any more',
+      'clears the next date if care has ended',
       {},
       { visitEffect: '3', nextFlupDate: '' },
       { visitEffect: '3', nextFlupDate: '', weight: '70' },
     ],
-  ])('leaves the visit of that day %s', async (_, morning, entered, stored) => {
-    useAppStore().setOptions = { isAutoAddVisit: true }
-    const last = { followupClass: '2', weight: '84', medicCompli: '2', medicineNot: '1' }
-    await addVisit(3, { ...lastVisit, ...last })
-    await addVisit(4, { ...lastVisit, ...TODAY, ...morning })
-    const { form, save } = await open({ type: 'create', id: 3 })
-    expect(form.record).toMatchObject({ followupClass: '2', nextFlupDate: '2024-03-18' })
-    form.fill({ systolicPress: '130', diastolicPress: '80' })
-    form.fill(entered)
-    await save()
-    expect((await rows()).at(-1)).toMatchObject({ id: 4, form: stored })
-  })
+  ])(
+    'merges a second visit of the same day: %s',
+    async (_, firstVisitValues, enteredValues, expectedValues) => {
+      useAppStore().setOptions = { isAutoAddVisit: true }
+      const copiedValues = { followupClass: '2', weight: '84', medicCompli: '2', medicineNot: '1' }
+      await addVisit(3, { ...latestVisit, ...copiedValues })
+      await addVisit(4, { ...latestVisit, ...TODAYS_DATES, ...firstVisitValues })
+      const { form, save } = await openPage({ type: 'create', id: 3 })
+      expect(form.record).toMatchObject({ followupClass: '2', nextFlupDate: '2024-03-18' })
+      form.fill({ systolicPress: '130', diastolicPress: '80' })
+      form.fill(enteredValues)
+      await save()
+      expect((await readRows()).at(-1)).toMatchObject({ id: 4, form: expectedValues })
+    },
+  )
 
-  it('stores nothing as measured or told of whoever was missed, nor begins the next visit with that', async () => {
-    const { form, save } = await open({ type: 'create', id: 2 })
+  it('saves a missed visit without copied measurements and answers, and copies them into the next visit', async () => {
+    const { form, save } = await openPage({ type: 'create', id: 2 })
     expect(form.record).toMatchObject({ weight: '70', height: '1' })
     form.fill({ visitEffect: '2', followupMeth: '3', rate: '70' })
     await save()
-    expect((await rows()).at(-1)!.form).toMatchObject({
+    expect((await readRows()).at(-1)!.form).toMatchObject({
       weight: '',
       followupClass: '',
       hyptensSymptoms: '',
@@ -420,7 +485,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     expect(form.record.weight).toBe('')
 
     vi.setSystemTime(new Date(2024, 3, 5, 7))
-    const next = await open({ type: 'create', ...LI })
+    const next = await openPage({ type: 'create', ...LI })
     expect(next.record).toMatchObject({ weight: '70', hyptensSymptoms: '1', followupMeth: '1', rate: '70' })
     expect(next.form.origins).toMatchObject({
       ...{ weight: { text: '2月1日' }, hyptensSymptoms: { text: '2月1日' }, rate: { text: '3月5日' } },
@@ -428,152 +493,166 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
   })
 
   it.each<[what: string, otherSigns: string, checkDate: string | null, settings: object, days: string[]]>([
-    ['the finding and its day', '心电图', '2024-01-05', {}, ['2024-01-05', '2024-01-05']],
-    ['that there was none', '无', '2024-01-05', {}, ['2024-03-05', '2024-04-05']],
-    ['no day that nobody knows', '心电图', null, {}, ['', '']],
-    ['no day that is hidden', '心电图', '2024-01-05', { heightVisit: { checkDate: true } }, ['', '']],
-  ])('begins with %s, also after a missed visit', async (_, otherSigns, checkDate, settings, days) => {
-    useAppStore().setOptions = settings
-    await addVisit(3, { ...lastVisit, followupDate: '2024-02-03', otherSigns, checkDate })
-    const { record, form, save } = await open({ type: 'create', ...LI })
-    expect(record).toMatchObject({ otherSigns, checkDate: days[0] })
-    form.fill({ visitEffect: '2' })
-    await save()
-    // What says its own day was told then.
-    const isDated = days[0] === checkDate
-    expect((await rows()).at(-1)!.form.otherSigns).toBe(isDated ? otherSigns : '')
-    vi.setSystemTime(new Date(2024, 3, 5, 7))
-    const next = await open({ type: 'create', ...LI })
-    expect(next.record).toMatchObject({ otherSigns, checkDate: days[1] })
-  })
+    ['a finding with its date', '心电图', '2024-01-05', {}, ['2024-01-05', '2024-01-05']],
+    ['the answer “无” with the new visit’s date', '无', '2024-01-05', {}, ['2024-03-05', '2024-04-05']],
+    ['a finding without a date', '心电图', null, {}, ['', '']],
+    [
+      'a finding without the date that a setting hides',
+      '心电图',
+      '2024-01-05',
+      { heightVisit: { checkDate: true } },
+      ['', ''],
+    ],
+  ])(
+    'copies %s into new visits, even after a missed one',
+    async (_, otherSigns, checkDate, settings, expectedDates) => {
+      useAppStore().setOptions = settings
+      await addVisit(3, { ...latestVisit, followupDate: '2024-02-03', otherSigns, checkDate })
+      const { record, form, save } = await openPage({ type: 'create', ...LI })
+      expect(record).toMatchObject({ otherSigns, checkDate: expectedDates[0] })
+      form.fill({ visitEffect: '2' })
+      await save()
+      // A missed visit keeps only findings that have a date of their own.
+      const hasOwnDate = expectedDates[0] === checkDate
+      expect((await readRows()).at(-1)!.form.otherSigns).toBe(hasOwnDate ? otherSigns : '')
+      vi.setSystemTime(new Date(2024, 3, 5, 7))
+      const next = await openPage({ type: 'create', ...LI })
+      expect(next.record).toMatchObject({ otherSigns, checkDate: expectedDates[1] })
+    },
+  )
 
   it.each([
-    ['came along', '胸片', '2024-01-05', TODAY.followupDate],
-    ['was typed', '胸片', '2024-01-20', '2024-01-20'],
-    ['was typed, and is that of an earlier one', '眼底出血', '2024-01-05', '2024-01-05'],
-  ])('has another finding where the day of the first %s', async (_, otherSigns, checkDate, day) => {
-    const earlier = { otherSigns: '胸片', checkDate: '2024-01-05', followupDate: '2024-02-03' }
-    await addVisit(3, { ...lastVisit, ...earlier })
-    await addVisit(4, { ...lastVisit, ...TODAY, otherSigns, checkDate })
-    const ways = [{ type: 'edit', id: 4 }, { type: 'create', ...LI }, glucoseVisit(TODAY)]
-    for (const query of ways) {
-      const { form, save } = await open(query)
+    ['updates a date that was copied with it', '胸片', '2024-01-05', TODAYS_DATES.followupDate],
+    ['keeps a date that the doctor entered', '胸片', '2024-01-20', '2024-01-20'],
+    ['keeps an entered date that an earlier finding has, too', '眼底出血', '2024-01-05', '2024-01-05'],
+  ])('replaces a finding, and %s', async (_, otherSigns, checkDate, expectedDate) => {
+    const earlierFinding = { otherSigns: '胸片', checkDate: '2024-01-05', followupDate: '2024-02-03' }
+    await addVisit(3, { ...latestVisit, ...earlierFinding })
+    await addVisit(4, { ...latestVisit, ...TODAYS_DATES, otherSigns, checkDate })
+    const queries = [{ type: 'edit', id: 4 }, { type: 'create', ...LI }, createSwitchQuery(TODAYS_DATES)]
+    for (const query of queries) {
+      const { form, save } = await openPage(query)
       form.fill({ systolicPress: '142', diastolicPress: '88' })
       await save()
       form.set(findField(form.definition, 'otherSigns')!.field, 'otherSigns', '心电图：房颤', 'input')
-      expect(form.record).toMatchObject({ followupDate: TODAY.followupDate, checkDate: day })
+      expect(form.record).toMatchObject({ followupDate: TODAYS_DATES.followupDate, checkDate: expectedDate })
     }
   })
 
-  it('leaves the pressure of that day its class when both are taken over from an earlier visit', async () => {
-    const high = { systolicPress: '168', diastolicPress: '101', followupClass: '2' }
-    await addVisit(3, { ...lastVisit, ...TODAY, ...high })
-    const { form, save } = await open({ type: 'create', id: 2 })
-    const old = { systolicPress: '130', diastolicPress: '80', followupClass: '3' }
-    const from = { text: '1月5日', day: '2024-01-05' }
-    form.fill(old, Object.fromEntries(Object.keys(old).map((key) => [key, from])))
+  it('keeps the stored blood pressure and its class if the second visit only imported older ones', async () => {
+    const storedValues = { systolicPress: '168', diastolicPress: '101', followupClass: '2' }
+    await addVisit(3, { ...latestVisit, ...TODAYS_DATES, ...storedValues })
+    const { form, save } = await openPage({ type: 'create', id: 2 })
+    const importedValues = { systolicPress: '130', diastolicPress: '80', followupClass: '3' }
+    const origin = { text: '1月5日', day: '2024-01-05' }
+    form.fill(importedValues, Object.fromEntries(Object.keys(importedValues).map((key) => [key, origin])))
     await save()
-    expect((await rows()).at(-1)).toMatchObject({ id: 3, form: high })
+    expect((await readRows()).at(-1)).toMatchObject({ id: 3, form: storedValues })
   })
 
-  it('leaves a visit its dates when another one is entered later for the same day', async () => {
+  it('keeps the dates of a stored visit when a second one is entered later for that day', async () => {
     const dates = { followupDate: '2024-03-01', nextFlupDate: '2024-03-14', checkDate: '2024-02-27' }
-    await addVisit(3, { ...lastVisit, ...dates })
-    const { form, save } = await open({ type: 'create', id: 2 })
+    await addVisit(3, { ...latestVisit, ...dates })
+    const { form, save } = await openPage({ type: 'create', id: 2 })
     form.set(findField(form.definition, 'followupDate')!.field, 'followupDate', '2024-03-01', 'change')
     expect(form.record).toMatchObject({ nextFlupDate: '2024-06-01', checkDate: '2024-03-01' })
     form.fill({ systolicPress: '142', diastolicPress: '88' })
     await save()
-    expect((await rows()).at(-1)).toMatchObject({ id: 3, form: { ...dates, systolicPress: '142' } })
+    expect((await readRows()).at(-1)).toMatchObject({ id: 3, form: { ...dates, systolicPress: '142' } })
   })
 
   it.each([
     { type: 'edit', id: 9 },
     { type: 'create', id: 9 },
     { type: 'create', ...ZHANG },
-  ])('takes the place of the first visit that was due, opened by %o', async (query) => {
-    const due = { ...ZHANG, flupDocId: 'D3', specPopClass: '05', firstFollowUp: true }
+  ])('replaces the due first visit, opened by %o', async (query) => {
+    const dueVisit = { ...ZHANG, flupDocId: 'D3', specPopClass: '05', firstFollowUp: true }
     const columns = { uploadStatus: '未上传', followupDate: null, nextFlupDate: Date.parse('2024-03-01') }
-    await addVisit(9, due, columns)
-    // The archive had another disease when it was made.
+    await addVisit(9, dueVisit, columns)
+    // The resident’s disease has changed since the due visit was created.
     await addModel('profile', { ...ZHANG, id: 1, specPopClass: '06' })
-    const visit = await open(query)
-    expect(visit.record).toMatchObject({ ...TODAY, ...ZHANG, flupDocId: 'D3', checkDate: '2024-03-05' })
+    const visit = await openPage(query)
+    expect(visit.record).toMatchObject({
+      ...TODAYS_DATES,
+      ...ZHANG,
+      flupDocId: 'D3',
+      checkDate: '2024-03-05',
+    })
     expect(visit.isEditing.value).toBe(false)
     expect(visit.history.visits.value).toEqual([])
-    visit.form.fill({ ...complete, ...TODAY, ...ZHANG })
+    visit.form.fill({ ...completeVisit, ...TODAYS_DATES, ...ZHANG })
     await visit.save()
-    const stored = await findModel<{ data: string }>('followUp', 'certNumId = ?', [ZHANG.certNumId])
-    expect(stored).toMatchObject([{ followupDate: Date.parse('2024-03-05'), uploadStatus: '未上传' }])
-    const made = JSON.parse(stored[0]!.data)
-    expect([made.specPopClass, made.firstFollowUp]).toEqual(['06', undefined])
+    const storedRows = await findModel<{ data: string }>('followUp', 'certNumId = ?', [ZHANG.certNumId])
+    expect(storedRows).toMatchObject([{ followupDate: Date.parse('2024-03-05'), uploadStatus: '未上传' }])
+    const savedVisit = JSON.parse(storedRows[0]!.data)
+    expect([savedVisit.specPopClass, savedVisit.firstFollowUp]).toEqual(['06', undefined])
     expect(readSpecialArchives('gxyMindList')).toMatchObject([ZHANG])
   })
 
-  it('opens a visit that the server has without a day as itself', async () => {
-    const known = { ...ZHANG, id: 'S9', firstFollowUp: true, followupDate: null }
-    await addVisit(9, known, { itemId: 'S9', followupDate: null })
-    expect((await open({ type: 'edit', id: 9 })).isEditing.value).toBe(true)
+  it('opens an uploaded visit without a date for editing, not as a due visit', async () => {
+    const uploadedVisit = { ...ZHANG, id: 'S9', firstFollowUp: true, followupDate: null }
+    await addVisit(9, uploadedVisit, { itemId: 'S9', followupDate: null })
+    expect((await openPage({ type: 'edit', id: 9 })).isEditing.value).toBe(true)
   })
 
-  it('takes the place on the server of a visit of that day that was deleted', async () => {
-    // As it was downloaded, with a time.
+  it('reuses the server identifiers of a deleted visit of the same day', async () => {
+    // Downloaded dates include a time.
     const followupDate = '2024-03-05 00:00:00'
-    await addVisit(7, { ...lastVisit, id: 'S7', followupDate }, { itemId: 'S7', is_deleted: 1 })
-    const visit = await open({ type: 'create', id: 2 })
+    await addVisit(7, { ...latestVisit, id: 'S7', followupDate }, { itemId: 'S7', is_deleted: 1 })
+    const visit = await openPage({ type: 'create', id: 2 })
     visit.form.fill({ systolicPress: '130', diastolicPress: '80', hyptensFollowUpCurdrugstatList: [] })
     await visit.save()
-    const added = await sqlModel<{ itemId: string; data: string }>(
+    const savedRows = await sqlModel<{ itemId: string; data: string }>(
       'SELECT itemId, data FROM followUp WHERE followupDate = ? AND is_deleted IS NOT 1',
       [Date.parse('2024-03-05')],
     )
-    expect(added).toMatchObject([{ itemId: 'S7' }])
-    expect(JSON.parse(added[0]!.data)).toMatchObject({
+    expect(savedRows).toMatchObject([{ itemId: 'S7' }])
+    expect(JSON.parse(savedRows[0]!.data)).toMatchObject({
       ...{ id: 'S7', visitId: 'V1', systolicPress: '130' },
       ...{ hyptensFollowUpCurdrugstatList: [], removeMedicineRecordIds: '88,' },
     })
   })
 
-  it('takes the place of a deleted visit also when nobody knows whether that has arrived', async () => {
+  it('reuses the row of a deleted visit if its upload is unanswered', async () => {
     const followupDate = '2024-03-05'
     await addVisit(7, { ...LI, followupDate, weight: '99' }, { uploadStatus: '未上传', is_deleted: 1 })
     await saveUploadAttempts('followUp', [{ id: 7, sent: {}, fields: [] }])
-    const visit = await open({ type: 'create', id: 2 })
+    const visit = await openPage({ type: 'create', id: 2 })
     visit.form.fill({ systolicPress: '130', diastolicPress: '80' })
     await visit.save()
-    // By this id the server may know it.
-    expect((await rows()).at(-1)).toMatchObject({ id: 7, form: { weight: '70', systolicPress: '130' } })
+    // The server may already know the visit by this row ID.
+    expect((await readRows()).at(-1)).toMatchObject({ id: 7, form: { weight: '70', systolicPress: '130' } })
   })
 
-  it('settles with a new visit what was begun of it before, and with a correction nothing', async () => {
+  it('deletes interrupted forms of the same resident and day when a new visit is saved, but not after an edit', async () => {
     const route = 'pages/demo/fang/heightVisit'
-    const begin = (key: string, { certNumId }: FormRecord, followupDate: string) => {
+    const storeInterruptedForm = (key: string, { certNumId }: FormRecord, followupDate: string) => {
       const opened = { record: { followupDate } }
-      const begun = { key, route, certNumId, opened, changes: { record: { systolicPress: '141' } } }
-      platform.storage.set(key, begun)
+      const interruptedForm = { key, route, certNumId, opened, changes: { record: { systolicPress: '141' } } }
+      platform.storage.set(key, interruptedForm)
     }
-    begin('interrupted:1', LI, '2024-03-05')
-    begin('interrupted:2', LI, '2024-03-04')
-    begin('interrupted:3', ZHANG, '2024-03-05')
-    const visit = await open({ type: 'create', id: 2 })
+    storeInterruptedForm('interrupted:1', LI, '2024-03-05')
+    storeInterruptedForm('interrupted:2', LI, '2024-03-04')
+    storeInterruptedForm('interrupted:3', ZHANG, '2024-03-05')
+    const visit = await openPage({ type: 'create', id: 2 })
     visit.form.fill({ systolicPress: '139', diastolicPress: '75' })
     await visit.save()
-    const left = () => readInterruptedForms().map(({ key }) => key)
-    expect(left()).toEqual(['interrupted:3', 'interrupted:2'])
-    begin('interrupted:4', LI, '2024-03-05')
+    const readInterruptedKeys = () => readInterruptedForms().map(({ key }) => key)
+    expect(readInterruptedKeys()).toEqual(['interrupted:3', 'interrupted:2'])
+    storeInterruptedForm('interrupted:4', LI, '2024-03-05')
     visit.record.systolicPress = '138'
     await visit.save()
-    expect(left()).toContain('interrupted:4')
+    expect(readInterruptedKeys()).toContain('interrupted:4')
   })
 
-  it('refuses to move a visit to a day that has another one', async () => {
-    const visit = await open({ type: 'create', id: 2 })
+  it('refuses to change a visit’s date to a day with another visit', async () => {
+    const visit = await openPage({ type: 'create', id: 2 })
     Object.assign(visit.record, { systolicPress: '142', diastolicPress: '88' })
     await visit.save()
     visit.record.followupDate = '2024-02-01'
     await visit.save()
     expect(feedback.toasts.at(-1)).toBe('该日期已存在随访记录，请修改随访日期')
-    expect((await rows()).map(({ form }) => form.followupDate)).toEqual([
+    expect((await readRows()).map(({ form }) => form.followupDate)).toEqual([
       '2023-11-01',
       '2024-02-01',
       '2024-03-05',
@@ -584,39 +663,39 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
   })
 })
 
-describe('an open visit', () => {
+describe('editing a stored visit', () => {
   beforeEach(async () => {
     feedback = installTestPlatform().feedback
     setActivePinia(createPinia())
     await openDatabase()
     await initTable('followUp')
     await initTable('profile')
-    await addVisit(1, { ...lastVisit, id: '', visitId: '' })
+    await addVisit(1, { ...latestVisit, id: '', visitId: '' })
   })
 
-  it('keeps the names that the server gives it while it is being edited', async () => {
-    const visit = await open({ type: 'edit', id: 1 })
-    await editModel('followUp', 'id = ?', { data: JSON.stringify(lastVisit) }, [1])
+  it('keeps server identifiers that arrive while the visit is edited', async () => {
+    const visit = await openPage({ type: 'edit', id: 1 })
+    await editModel('followUp', 'id = ?', { data: JSON.stringify(latestVisit) }, [1])
     visit.record.weight = '71'
     await visit.save()
-    expect((await rows())[0]!.form).toMatchObject({ ...fromServer, weight: '71' })
+    expect((await readRows())[0]!.form).toMatchObject({ ...serverValues, weight: '71' })
   })
 
-  it('keeps identifiers exact that are stored as numbers', async () => {
-    const data = JSON.stringify({ ...lastVisit, id: 'ID' }).replace('"ID"', '1305008430055772160')
+  it('keeps all digits of identifiers that are stored as numbers', async () => {
+    const data = JSON.stringify({ ...latestVisit, id: 'ID' }).replace('"ID"', '1305008430055772160')
     await editModel('followUp', 'id = ?', { data }, [1])
-    const visit = await open({ type: 'edit', id: 1 })
+    const visit = await openPage({ type: 'edit', id: 1 })
     visit.record.weight = '71'
     await visit.save()
-    expect((await rows())[0]!.form.id).toBe('1305008430055772160')
+    expect((await readRows())[0]!.form.id).toBe('1305008430055772160')
   })
 
-  it('is not saved into a row that was deleted meanwhile', async () => {
-    const visit = await open({ type: 'edit', id: 1 })
+  it('refuses to save into a row that was deleted meanwhile', async () => {
+    const visit = await openPage({ type: 'edit', id: 1 })
     await editModel('followUp', 'id = ?', { is_deleted: 1 }, [1])
     visit.record.weight = '71'
     await visit.save()
-    expect((await rows())[0]!.form.weight).toBe('70')
+    expect((await readRows())[0]!.form.weight).toBe('70')
     expect(feedback.toasts).toEqual(['保存失败:这条随访已不存在，可能已被删除'])
   })
 
@@ -624,20 +703,23 @@ describe('an open visit', () => {
     ['new', [LI.certNumId], { ...ZHANG, weight: '55', hyptensFollowUpCurdrugstatList: [] }],
     ['same', [ZHANG.certNumId], { ...ZHANG, weight: '70' }],
     ['cancel', [LI.certNumId], { ...LI, infoNum: 'L1', weight: '70' }],
-  ])('asks before it becomes the visit of another resident: %s', async (answer, residents, record) => {
-    await addVisit(2, { ...ZHANG, weight: '55', followupDate: '2024-01-05' })
-    const visit = await open({ type: 'edit', id: 1 })
-    visit.form.fill({ ...ZHANG, infoNum: '' })
-    feedback.answers = [answer]
-    await visit.save()
-    const saved = (await rows()).filter(({ id }) => id !== 2)
-    expect(saved.map(({ certNumId }) => certNumId)).toEqual(residents)
-    expect(visit.record).toMatchObject(record)
-  })
+  ])(
+    'asks before reassigning a visit to another resident, and follows the answer “%s”',
+    async (answer, residents, record) => {
+      await addVisit(2, { ...ZHANG, weight: '55', followupDate: '2024-01-05' })
+      const visit = await openPage({ type: 'edit', id: 1 })
+      visit.form.fill({ ...ZHANG, infoNum: '' })
+      feedback.answers = [answer]
+      await visit.save()
+      const savedRows = (await readRows()).filter(({ id }) => id !== 2)
+      expect(savedRows.map(({ certNumId }) => certNumId)).toEqual(residents)
+      expect(visit.record).toMatchObject(record)
+    },
+  )
 
   it.each([
     [
-      'somebody else, who keeps what was entered and has their own body',
+      'another resident, and replaces carried-over values by those of the latest visit',
       ZHANG,
       {
         ...{ systolicPress: '151', height: '160', weight: '55', bodyMassIndex: '21.48' },
@@ -647,7 +729,7 @@ describe('an open visit', () => {
       },
     ],
     [
-      'the same person with another digit',
+      'the same resident with a corrected ID number, and keeps all values',
       { ...LI, certNumId: '110119194803150131' },
       {
         ...{ systolicPress: '151', weight: '70', height: '1', sltIntake: '1', motionFrequency: '5' },
@@ -655,146 +737,182 @@ describe('an open visit', () => {
       },
     ],
     [
-      'somebody without a visit',
-      LADY_X,
+      'a resident without visits, and clears carried-over values',
+      WANG,
       { systolicPress: '151', weight: '', sltIntake: '', visitUnit: 'U1' },
     ],
-  ])('turns out to be about %s', async (_, person, stored) => {
-    const own = { height: '160', weight: '55', bodyMassIndex: '21.48', dailySmokingNum: '0', sltIntake: '' }
+  ])('reassigns a visit to %s', async (_, newResident, expectedValues) => {
+    const bodyAndHabits = {
+      height: '160',
+      weight: '55',
+      bodyMassIndex: '21.48',
+      dailySmokingNum: '0',
+      sltIntake: '',
+    }
     const drugs = { hyptensFollowUpCurdrugstatList: [{ medicineId: '7', drugName: '缬沙坦' }] }
-    await addVisit(2, { ...complete, ...ZHANG, ...own, ...drugs, exerDura: '40', followupDate: '2024-01-05' })
-    const entered = { systolicPress: '151', diastolicPress: '95', motionFrequency: '5' }
+    await addVisit(2, {
+      ...completeVisit,
+      ...ZHANG,
+      ...bodyAndHabits,
+      ...drugs,
+      exerDura: '40',
+      followupDate: '2024-01-05',
+    })
+    const enteredValues = { systolicPress: '151', diastolicPress: '95', motionFrequency: '5' }
     const dates = { followupDate: '2024-03-05', nextFlupDate: '2024-06-05' }
-    const xray = { otherSigns: '胸片', checkDate: '2024-01-20' }
-    await addVisit(3, { ...lastVisit, reasonRef: '', refHosp: '', isRef: '', ...entered, ...xray, ...dates })
-    await addVisit(4, { ...lastVisit, ...xray, checkDate: '2024-01-05', followupDate: '2024-02-03' })
+    const finding = { otherSigns: '胸片', checkDate: '2024-01-20' }
+    await addVisit(3, {
+      ...latestVisit,
+      reasonRef: '',
+      refHosp: '',
+      isRef: '',
+      ...enteredValues,
+      ...finding,
+      ...dates,
+    })
+    await addVisit(4, { ...latestVisit, ...finding, checkDate: '2024-01-05', followupDate: '2024-02-03' })
     useAppStore().signBookData = { hosNameCode: 'U1' }
-    const { form, save } = await open({ type: 'edit', id: 3 })
-    // As taken over from an earlier visit.
-    const imported = { auxiExam: '眼底出血', hyptensFollowUpCurdrugstatList: [{ drugName: '阿司匹林' }] }
-    const from = { text: '', day: '2024-01-05' }
-    form.fill(imported, { auxiExam: from, hyptensFollowUpCurdrugstatList: from })
-    form.fill(person)
+    const { form, save } = await openPage({ type: 'edit', id: 3 })
+    // Imported from an earlier visit.
+    const importedValues = {
+      auxiExam: '眼底出血',
+      hyptensFollowUpCurdrugstatList: [{ drugName: '阿司匹林' }],
+    }
+    const origin = { text: '', day: '2024-01-05' }
+    form.fill(importedValues, { auxiExam: origin, hyptensFollowUpCurdrugstatList: origin })
+    form.fill(newResident)
     feedback.answers = ['same']
     await save()
-    // What is missing now is asked for.
-    if (person === ZHANG) expect(feedback.toasts.at(-1)).toContain('摄盐')
-    expect(form.record).toMatchObject({ ...person, ...dates, id: 'S1', ...stored })
+    // The reassignment has cleared required values, so the save asks for them.
+    if (newResident === ZHANG) expect(feedback.toasts.at(-1)).toContain('摄盐')
+    expect(form.record).toMatchObject({ ...newResident, ...dates, id: 'S1', ...expectedValues })
   })
 
-  it('keeps no “无” for another resident because its day is another one', async () => {
-    const theirs = { otherSigns: '心电图异常', checkDate: '2024-01-04' }
-    const nothing = { ...lastVisit, otherSigns: '无' }
-    await addVisit(2, { ...nothing, ...ZHANG, ...theirs })
-    await addVisit(3, { ...nothing, followupDate: '2024-02-03', checkDate: '2024-02-03' })
-    await addVisit(4, { ...nothing, followupDate: '2024-03-04', checkDate: '2024-03-05' })
-    const { form, save } = await open({ type: 'edit', id: 4 })
+  it('replaces the answer “无” when a visit is reassigned, even if its date was changed', async () => {
+    const zhangsFinding = { otherSigns: '心电图异常', checkDate: '2024-01-04' }
+    const visitWithoutFinding = { ...latestVisit, otherSigns: '无' }
+    await addVisit(2, { ...visitWithoutFinding, ...ZHANG, ...zhangsFinding })
+    await addVisit(3, { ...visitWithoutFinding, followupDate: '2024-02-03', checkDate: '2024-02-03' })
+    await addVisit(4, { ...visitWithoutFinding, followupDate: '2024-03-04', checkDate: '2024-03-05' })
+    const { form, save } = await openPage({ type: 'edit', id: 4 })
     feedback.answers = ['same']
     form.fill(ZHANG)
     await save()
-    expect(form.record).toMatchObject({ ...ZHANG, ...theirs })
+    expect(form.record).toMatchObject({ ...ZHANG, ...zhangsFinding })
   })
 
-  it('keeps a drug of today also when the first one to whom it was corrected was wrong, too', async () => {
-    const drugs = (...names: string[]) => ({
+  it('keeps the drugs entered today when a visit is reassigned twice', async () => {
+    const createDrugs = (...names: string[]) => ({
       hyptensFollowUpCurdrugstatList: names.map((drugName) => ({ drugName })),
     })
-    const earlier = { ...lastVisit, followupDate: '2024-01-05' }
-    await addVisit(2, earlier)
-    await addVisit(3, { ...earlier, ...ZHANG, ...drugs('缬沙坦') })
-    await addVisit(4, { ...earlier, ...LADY_X, ...drugs('螺内酯') })
-    const { form, save } = await open({ type: 'edit', id: 1 })
-    form.fill(drugs('氨氯地平', '硝苯地平'))
-    for (const person of [ZHANG, LADY_X]) {
+    const earlierVisit = { ...latestVisit, followupDate: '2024-01-05' }
+    await addVisit(2, earlierVisit)
+    await addVisit(3, { ...earlierVisit, ...ZHANG, ...createDrugs('缬沙坦') })
+    await addVisit(4, { ...earlierVisit, ...WANG, ...createDrugs('螺内酯') })
+    const { form, save } = await openPage({ type: 'edit', id: 1 })
+    form.fill(createDrugs('氨氯地平', '硝苯地平'))
+    for (const resident of [ZHANG, WANG]) {
       feedback.answers = ['same']
-      form.fill(person)
+      form.fill(resident)
       await save()
     }
-    expect(form.record).toMatchObject({ ...LADY_X, ...drugs('硝苯地平', '螺内酯') })
+    expect(form.record).toMatchObject({ ...WANG, ...createDrugs('硝苯地平', '螺内酯') })
   })
 
-  it('leaves the next resident what was entered on a blank page, and nothing that was imported there', async () => {
-    const { form, record } = await open({})
-    const name = async (person: FormRecord) => {
+  it('keeps entered values and clears imported ones when the resident of a new visit changes', async () => {
+    const { form, record } = await openPage({})
+    const enterResident = async (person: FormRecord) => {
       form.fill(person)
       form.state.undecided = true
       form.state.named = {}
       await vi.waitFor(() => expect(form.state.undecided).toBe(false))
     }
-    await name(LI)
+    await enterResident(LI)
     form.fill({ systolicPress: '151', weight: '70' }, { weight: { text: '2月1日', day: '2024-02-01' } })
     feedback.answers = ['same']
-    await name(ZHANG)
+    await enterResident(ZHANG)
     expect(record).toMatchObject({ ...ZHANG, systolicPress: '151', weight: '' })
   })
 
-  it('becomes no second visit of another resident on that day', async () => {
-    await addVisit(2, { ...ZHANG, followupDate: lastVisit.followupDate })
-    const visit = await open({ type: 'edit', id: 1 })
+  it('refuses to reassign a visit to a resident who already has one on that day', async () => {
+    await addVisit(2, { ...ZHANG, followupDate: latestVisit.followupDate })
+    const visit = await openPage({ type: 'edit', id: 1 })
     visit.form.fill(ZHANG)
     feedback.answers = ['same']
     await visit.save()
     expect(feedback.toasts).toEqual(['该日期已存在随访记录，请修改随访日期'])
-    expect(await rows()).toMatchObject([LI, ZHANG].map(({ certNumId }) => ({ certNumId })))
+    expect(await readRows()).toMatchObject([LI, ZHANG].map(({ certNumId }) => ({ certNumId })))
   })
 
   it.each([
-    ['create', { ...MOVED, sex: '2' }],
+    ['create', { ...ARCHIVE_AFTER_MOVE, sex: '2' }],
     ['edit', { currentAdd: '东岭村8组', divisionId: 'g1', specPopClass: '05' }],
-  ])('notes about the person what the archive says by now, unless it is stored: %s', async (type, noted) => {
-    const before = { ...lastVisit, currentAdd: '东岭村8组', divisionId: 'g1', specPopClass: '05', sex: '2' }
-    await editModel('followUp', 'id = ?', { data: JSON.stringify(before) }, [1])
-    const { currentAdd, ...columns } = MOVED
-    await addModel('profile', { ...LI, ...columns, data: JSON.stringify({ currentAdd }) })
-    const visit = await open({ type, id: 1 })
-    visit.form.fill({ systolicPress: '142', diastolicPress: '88' })
-    await visit.save()
-    expect((await rows()).at(-1)!.form).toMatchObject({ systolicPress: '142', ...noted })
-  })
+  ])(
+    'updates the resident’s details from the archive in new visits, but not in stored ones: %s',
+    async (type, expectedDetails) => {
+      const storedVisit = {
+        ...latestVisit,
+        currentAdd: '东岭村8组',
+        divisionId: 'g1',
+        specPopClass: '05',
+        sex: '2',
+      }
+      await editModel('followUp', 'id = ?', { data: JSON.stringify(storedVisit) }, [1])
+      const { currentAdd, ...columns } = ARCHIVE_AFTER_MOVE
+      await addModel('profile', { ...LI, ...columns, data: JSON.stringify({ currentAdd }) })
+      const visit = await openPage({ type, id: 1 })
+      visit.form.fill({ systolicPress: '142', diastolicPress: '88' })
+      await visit.save()
+      expect((await readRows()).at(-1)!.form).toMatchObject({ systolicPress: '142', ...expectedDetails })
+    },
+  )
 
-  it('is stored under the name that the archive has by now', async () => {
-    const visit = await open({ type: 'edit', id: 1 })
+  it('saves the resident’s current name from the archive', async () => {
+    const visit = await openPage({ type: 'edit', id: 1 })
     await addModel('profile', { ...LI, residentName: '李秀兰', data: '{}' })
     visit.record.weight = '71'
     await visit.save()
-    expect((await rows())[0]!.form).toMatchObject({ residentName: '李秀兰', weight: '71' })
+    expect((await readRows())[0]!.form).toMatchObject({ residentName: '李秀兰', weight: '71' })
   })
 
   it.each([
-    ['at once', {}, 'new', 0, '55'],
-    ['after a question when something was typed', { rate: '99' }, 'new', 1, '55'],
-    ['not at all when the doctor goes back', { rate: '99' }, 'cancel', 1, '70'],
-  ])('begins a copy again for another resident, %s', async (_, typed, answer, questions, weight) => {
-    await addVisit(2, { ...ZHANG, weight: '55', followupDate: '2024-01-05' })
-    const visit = await open({ type: 'create', id: 1 })
-    visit.form.fill(typed)
-    feedback.answers = [answer]
-    const [, number] = residentFields
-    number!.settle?.(visit.form, ZHANG.certNumId)
-    await vi.waitFor(() => {
-      expect(feedback.questions).toHaveLength(questions)
-      expect(visit.record.certNumId).toBe(answer === 'new' ? ZHANG.certNumId : LI.certNumId)
-      expect(visit.record.weight).toBe(weight)
-    })
-  })
+    ['at once if nothing was typed', {}, 'new', 0, '55'],
+    ['after asking about typed values', { rate: '99' }, 'new', 1, '55'],
+    ['unless the doctor cancels', { rate: '99' }, 'cancel', 1, '70'],
+  ])(
+    'starts a copied visit again for another resident, %s',
+    async (_, typedValues, answer, questionCount, expectedWeight) => {
+      await addVisit(2, { ...ZHANG, weight: '55', followupDate: '2024-01-05' })
+      const visit = await openPage({ type: 'create', id: 1 })
+      visit.form.fill(typedValues)
+      feedback.answers = [answer]
+      const [, idNumberField] = residentFields
+      idNumberField!.settle?.(visit.form, ZHANG.certNumId)
+      await vi.waitFor(() => {
+        expect(feedback.questions).toHaveLength(questionCount)
+        expect(visit.record.certNumId).toBe(answer === 'new' ? ZHANG.certNumId : LI.certNumId)
+        expect(visit.record.weight).toBe(expectedWeight)
+      })
+    },
+  )
 
-  it('keeps an empty next date, so that nobody is due who is no longer looked after', async () => {
+  it('keeps the next date empty after care has ended', async () => {
     useAppStore().setOptions = { isAutoAddVisit: true }
-    const visit = await open({ type: 'edit', id: 1 })
-    const last = { visitEffect: '3', nextFlupDate: '' }
-    for (const chosen of [{ followupClass: '2' }, last, { followupClass: '1' }]) {
-      visit.form.fill(chosen)
+    const visit = await openPage({ type: 'edit', id: 1 })
+    const endedCare = { visitEffect: '3', nextFlupDate: '' }
+    for (const changedValues of [{ followupClass: '2' }, endedCare, { followupClass: '1' }]) {
+      visit.form.fill(changedValues)
       await nextTick()
     }
     await visit.save()
     const [row] = await sqlModel<object>('SELECT nextFlupDate FROM followUp')
     expect(row).toEqual({ nextFlupDate: '' })
-    expect((await open({ type: 'edit', id: 1 })).record.nextFlupDate).toBe('')
+    expect((await openPage({ type: 'edit', id: 1 })).record.nextFlupDate).toBe('')
   })
 
-  it('has not changed by a glance at an earlier one', async () => {
+  it('has no unsaved changes after the doctor looked at an earlier visit', async () => {
     await addVisit(2, { ...LI, weight: '75' })
-    const { record, history } = await open({ type: 'edit', id: 1 })
+    const { record, history } = await openPage({ type: 'edit', id: 1 })
     await history.view(2)
     expect(record).toEqual({ ...LI, weight: '75' })
     await history.view()
@@ -802,32 +920,35 @@ describe('an open visit', () => {
     expect(findPageGuard({ key: 1 })?.hasUnsavedChanges()).toBe(false)
   })
 
-  it('saves what the doctor has typed, or says what is missing, while an earlier visit is shown', async () => {
-    const earlier = { ...lastVisit, followupDate: '2023-11-01' }
-    await addVisit(2, earlier)
-    const { record, history } = await open({ type: 'edit', id: 1 })
-    for (const [systolicPress, message, stored] of [
+  it('saves the edited visit while an earlier one is shown, or tells what is missing', async () => {
+    const earlierVisit = { ...latestVisit, followupDate: '2023-11-01' }
+    await addVisit(2, earlierVisit)
+    const { record, history } = await openPage({ type: 'edit', id: 1 })
+    for (const [systolicPress, message, storedPressure] of [
       ['', '收缩压不能为空', '130'],
       ['142', '保存成功', '142'],
     ] as const) {
       record.systolicPress = systolicPress
       await history.view(2)
-      // As “保存后退出” does.
+      // The button “保存后退出” does the same.
       await findPageGuard({ key: 1 })?.save()
       expect(feedback.toasts.at(-1)).toBe(message)
-      const forms = Object.fromEntries((await rows()).map(({ id, form }) => [id, form]))
-      expect(forms).toMatchObject({ 1: { followupDate: '2024-02-01', systolicPress: stored }, 2: earlier })
+      const recordsById = Object.fromEntries((await readRows()).map(({ id, form }) => [id, form]))
+      expect(recordsById).toMatchObject({
+        1: { followupDate: '2024-02-01', systolicPress: storedPressure },
+        2: earlierVisit,
+      })
     }
   })
 
-  it('takes a reading that comes while the doctor looks at an earlier visit, and what follows from it', async () => {
+  it('applies a reading to the edited visit and updates its class after an earlier visit was shown', async () => {
     useAppStore().setOptions = { followupClass: { value: true, systolicPress: 140, systolicPress1: 140 } }
-    await addVisit(2, { ...lastVisit, followupDate: today() })
+    await addVisit(2, { ...latestVisit, followupDate: today() })
     const { record, history } = await openWithMonitor({ type: 'edit', id: 2 })
     await history.view(1)
-    measure(151)
-    // What the monitor had stored, perhaps of somebody else.
-    measure(188, 0)
+    sendReading(151)
+    // A reading from the monitor’s memory may belong to another resident.
+    sendReading(188, 0)
     expect(record.systolicPress).toBe('130')
     await history.view()
     await vi.waitFor(() =>
@@ -835,91 +956,91 @@ describe('an open visit', () => {
     )
   })
 
-  it('keeps the next date that was agreed upon while a pressure is typed anew', async () => {
+  it('restores the agreed next date when the retyped blood pressure leads to the same class', async () => {
     const followupClass = { value: true, systolicPress: 140, systolicPress1: 140 }
     useAppStore().setOptions = { isAutoAddVisit: true, followupClass }
-    const agreed = { systolicPress: '151', followupClass: '2', nextFlupDate: '2024-02-09' }
-    await addVisit(2, { ...lastVisit, ...agreed })
-    const { form, record } = await open({ type: 'edit', id: 2 })
+    const storedValues = { systolicPress: '151', followupClass: '2', nextFlupDate: '2024-02-09' }
+    await addVisit(2, { ...latestVisit, ...storedValues })
+    const { form, record } = await openPage({ type: 'edit', id: 2 })
     const { field } = findField(form.definition, 'systolicPress')!
-    const dates = []
-    for (const typed of ['1', '142', '132']) {
-      form.set(field, 'systolicPress', typed, 'input')
+    const nextDates = []
+    for (const typedPressure of ['1', '142', '132']) {
+      form.set(field, 'systolicPress', typedPressure, 'input')
       await nextTick()
-      dates.push(record.nextFlupDate)
+      nextDates.push(record.nextFlupDate)
     }
-    expect(dates).toEqual(['2024-05-01', '2024-02-09', '2024-05-01'])
+    expect(nextDates).toEqual(['2024-05-01', '2024-02-09', '2024-05-01'])
   })
 
-  it('of an earlier day gets nothing that is measured today unless the doctor says so', async () => {
+  it('suggests a reading for a visit of an earlier day instead of filling it in', async () => {
     const { form, record } = await openWithMonitor({ type: 'edit', id: 1 })
-    measure(151)
+    sendReading(151)
     expect(record.systolicPress).toBe('130')
     form.suggestions.systolicPress!.take()
     expect(record.systolicPress).toBe('151')
   })
 
-  it('offers the newest reading, and the last one where a clock without seconds can’t tell', async () => {
+  it('suggests the newest reading, or the last one to arrive if they are less than a minute apart', async () => {
     const { form } = await openWithMonitor({ type: 'edit', id: 1 })
-    const offered = [0, 40, 160].map((secondsAgo, i) => {
-      measure(151 + i, 0, Date.now() - secondsAgo * 1_000)
+    const suggestedValues = [0, 40, 160].map((secondsAgo, i) => {
+      sendReading(151 + i, 0, Date.now() - secondsAgo * 1_000)
       return form.suggestions.systolicPress?.text.split(' ').at(-1)
     })
-    expect(offered).toEqual(['151/90', '152/90', '152/90'])
+    expect(suggestedValues).toEqual(['151/90', '152/90', '152/90'])
   })
 
-  it('keeps what the doctor has typed when a reading arrives', async () => {
+  it('keeps typed values when a reading arrives', async () => {
     const { form, record } = await openWithMonitor({ type: 'create', ...LI })
-    const type = (key: string, text: string) => {
+    const enterValue = (key: string, text: string) => {
       const { field } = findField(form.definition, key)!
       form.set(field, key, text, 'input')
       form.blur(field, text)
     }
-    type('rate', '72')
-    measure(151)
+    enterValue('rate', '72')
+    sendReading(151)
     expect(record).toMatchObject({ systolicPress: '151', rate: '72' })
-    type('systolicPress', '142')
-    measure(160)
+    enterValue('systolicPress', '142')
+    sendReading(160)
     expect(record.systolicPress).toBe('142')
     expect(form.suggestions.systolicPress?.text).toContain('160/90')
   })
 
-  it('says beside a pressure which ones it has replaced, until another resident is named', async () => {
+  it('lists the replaced readings beside a blood pressure until the resident changes', async () => {
     const { form } = await openWithMonitor({ type: 'create', ...LI })
-    const said = [141, 152, 152, 163, 174, 185].map((pressure) => {
-      measure(pressure)
+    const replacedReadings = [141, 152, 152, 163, 174, 185].map((pressure) => {
+      sendReading(pressure)
       return describeValueOrigin(form, 'systolicPress').split('上次 ')[1]
     })
-    expect(said).toEqual([undefined, '141', '141', '152、141', '163、152、141', '174、163、152'])
+    expect(replacedReadings).toEqual([undefined, '141', '141', '152、141', '163、152、141', '174、163、152'])
     expect(describeValueOrigin(form, 'rate')).not.toContain('上次')
     form.fill(ZHANG)
     form.state.named = ZHANG
     feedback.answers = ['new']
     await vi.waitFor(() => expect(form.record.systolicPress).toBe(''))
-    measure(142)
+    sendReading(142)
     expect(describeValueOrigin(form, 'systolicPress')).not.toContain('上次')
   })
 
-  it('gives another resident nothing that was begun with the one before', async () => {
+  it('suggests a reading that started before the resident changed, instead of filling it in', async () => {
     const { form, record } = await openWithMonitor({ type: 'create', ...LI })
     form.fill(ZHANG)
     form.state.named = ZHANG
     await vi.waitFor(() => expect(feedback.toasts.at(-1)).toContain('已换成'))
-    measure(151, Date.now() - 30_000)
+    sendReading(151, Date.now() - 30_000)
     expect(record.systolicPress).toBe('')
     expect(form.suggestions.systolicPress?.text).toMatch(/^\d\d:\d\d 鱼跃血压计测得 151\/90$/)
     vi.setSystemTime(Date.now() + 60_000)
-    measure(142, Date.now() - 30_000)
+    sendReading(142, Date.now() - 30_000)
     expect(record).toMatchObject({ ...ZHANG, systolicPress: '142' })
   })
 
   it.each(['new', 'cancel'])(
-    'keeps what is measured while the doctor decides whose it is: %s',
+    'suggests a reading that arrives while the doctor is asked about the changed resident: %s',
     async (answer) => {
       const { form, record } = await openWithMonitor({ type: 'create', ...LI })
       form.fill({ ...ZHANG, rate: '99' })
       vi.spyOn(platform.feedback, 'decide').mockImplementation(async () => {
-        measure(151)
+        sendReading(151)
         return answer
       })
       form.state.named = ZHANG
@@ -928,30 +1049,30 @@ describe('an open visit', () => {
     },
   )
 
-  it('leaves a reading to the doctor that comes during the save or after it', async () => {
-    await addVisit(2, { ...lastVisit, followupDate: today() })
+  it('suggests a reading that arrives during a save instead of filling it in', async () => {
+    await addVisit(2, { ...latestVisit, followupDate: today() })
     const { form, record, save } = await openWithMonitor({ type: 'edit', id: 2 })
     const saving = save()
-    measure(151)
+    sendReading(151)
     await saving
     await vi.waitFor(() => expect(form.suggestions.systolicPress).toBeDefined())
     expect(findPageGuard({ key: 1 })?.hasUnsavedChanges()).toBe(false)
     form.suggestions.systolicPress!.take()
     expect(record.systolicPress).toBe('151')
     await save()
-    expect((await rows()).find(({ id }) => id === 2)!.form.systolicPress).toBe('151')
+    expect((await readRows()).find(({ id }) => id === 2)!.form.systolicPress).toBe('151')
   })
 
-  it('opens no special archive for a patient of many years, who was named on a blank form', async () => {
-    const visit = await open({})
-    visit.form.fill({ ...complete, ...LI, followupDate: '2024-03-05', nextFlupDate: '2024-06-05' })
+  it('creates no special archive for a resident with earlier visits who was entered in a blank form', async () => {
+    const visit = await openPage({})
+    visit.form.fill({ ...completeVisit, ...LI, followupDate: '2024-03-05', nextFlupDate: '2024-06-05' })
     await visit.save()
-    expect(await rows()).toHaveLength(2)
+    expect(await readRows()).toHaveLength(2)
     expect(platform.storage.get('gxyMindList')).toBeUndefined()
   })
 
-  it('opens no special archive with the values of the resident before', async () => {
-    const visit = await open({ type: 'edit', id: 1 })
+  it('creates no special archive if the doctor cancels the change of the resident', async () => {
+    const visit = await openPage({ type: 'edit', id: 1 })
     visit.form.fill({ certNumId: ZHANG.certNumId })
     feedback.answers = ['cancel']
     await visit.createArchive?.()
@@ -959,10 +1080,10 @@ describe('an open visit', () => {
     expect(visit.record.certNumId).toBe(LI.certNumId)
   })
 
-  it('opens no blank special archive in place of one that was written and sent', async () => {
+  it('replaces an uploaded special archive only if the doctor asks for it', async () => {
     markSpecialArchivesSent('gxyMindList', [ZHANG.certNumId])
-    const visit = await open({ type: 'create', ...ZHANG })
-    visit.form.fill({ ...complete, ...ZHANG, followupDate: '2024-03-05', nextFlupDate: '2024-06-05' })
+    const visit = await openPage({ type: 'create', ...ZHANG })
+    visit.form.fill({ ...completeVisit, ...ZHANG, followupDate: '2024-03-05', nextFlupDate: '2024-06-05' })
     await visit.save()
     expect(readSpecialArchives('gxyMindList')).toEqual([])
     await visit.createArchive?.()
@@ -970,27 +1091,32 @@ describe('an open visit', () => {
     expect(feedback.toasts.at(-1)).toContain('平台上已有这份专档')
   })
 
-  it('opens the special archive of a first visit, and leaves what a doctor wrote there', async () => {
-    const visit = await open({ type: 'create', ...ZHANG })
-    visit.form.fill({ ...complete, ...ZHANG, followupDate: '2024-03-05', nextFlupDate: '2024-06-05' })
+  it('creates a special archive with the first visit, and keeps what the doctor changed there', async () => {
+    const visit = await openPage({ type: 'create', ...ZHANG })
+    visit.form.fill({ ...completeVisit, ...ZHANG, followupDate: '2024-03-05', nextFlupDate: '2024-06-05' })
     await visit.save()
-    const archives = () => JSON.parse(platform.storage.get('gxyMindList') as string) as FormRecord[]
-    expect(archives()).toMatchObject([
+    const readArchives = () => JSON.parse(platform.storage.get('gxyMindList') as string) as FormRecord[]
+    expect(readArchives()).toMatchObject([
       { ...ZHANG, systolicPress: '130', checkoutSrc: '1', uploadStatus: '2' },
     ])
 
-    const byHand = { checkoutSrc: '3', familyHistroy: '父亲', createName: '李国栋', createPer: '' }
-    platform.storage.set('gxyMindList', [{ ...archives()[0], ...byHand }])
+    const editedValues = { checkoutSrc: '3', familyHistroy: '父亲', createName: '李国栋', createPer: '' }
+    platform.storage.set('gxyMindList', [{ ...readArchives()[0], ...editedValues }])
     useAppStore().userInfo = { doctorInfo: { name: '陈医生', doctorNo: 'D1' } }
     visit.record.systolicPress = '135'
     await visit.save()
-    expect(archives()).toMatchObject([{ ...ZHANG, systolicPress: '135', ...byHand }])
+    expect(readArchives()).toMatchObject([{ ...ZHANG, systolicPress: '135', ...editedValues }])
   })
 
-  it('takes the special archive of a first visit along to the right ID number', async () => {
-    const mistyped = { ...ZHANG, certNumId: ZHANG.certNumId.slice(0, 15) }
-    const visit = await open({ type: 'create', ...mistyped })
-    visit.form.fill({ ...complete, ...mistyped, followupDate: '2024-03-05', nextFlupDate: '2024-06-05' })
+  it('corrects the ID number in the special archive together with the visit', async () => {
+    const residentWithTypo = { ...ZHANG, certNumId: ZHANG.certNumId.slice(0, 15) }
+    const visit = await openPage({ type: 'create', ...residentWithTypo })
+    visit.form.fill({
+      ...completeVisit,
+      ...residentWithTypo,
+      followupDate: '2024-03-05',
+      nextFlupDate: '2024-06-05',
+    })
     await visit.save()
     visit.form.fill(ZHANG)
     feedback.answers = ['same']
