@@ -59,61 +59,69 @@ test('creates a household and a first visit with an archive, and downloads it as
   sample,
 }) => {
   test.slow()
-  await openList(page, '个人档案')
 
-  await fillInArchive(page, certNumId.toLowerCase())
-  for (const name of ['高血压', '慢性阻塞性肺疾病'])
-    await field(page, name).getByRole('checkbox', { name }).tap()
-  await saveIncompleteArchive(page)
-  await expectToast(page, '已新建家庭档案')
-  await expectToast(page, '已创建糖尿病随访')
-  await expectToast(page, '保存成功')
-  await page.getByRole('button', { name: '返回列表' }).tap()
-  await search(page, '赵新民')
-  await expect(rows(page)).toContainText('未上传')
-  await expect(rows(page)).toContainText('糖')
-  await changeList(page, '糖尿病随访')
-  await search(page, '赵新民')
-  await expect(rows(page)).toContainText('本季度：未随访')
+  await test.step('create an archive, a household and a first visit', async () => {
+    await openList(page, '个人档案')
+    await fillInArchive(page, certNumId.toLowerCase())
+    for (const name of ['高血压', '慢性阻塞性肺疾病'])
+      await field(page, name).getByRole('checkbox', { name }).tap()
+    await saveIncompleteArchive(page)
+    await expectToast(page, '已新建家庭档案')
+    await expectToast(page, '已创建糖尿病随访')
+    await expectToast(page, '保存成功')
+    await page.getByRole('button', { name: '返回列表' }).tap()
+    await search(page, '赵新民')
+    await expect(rows(page)).toContainText('未上传')
+    await expect(rows(page)).toContainText('糖')
+    await changeList(page, '糖尿病随访')
+    await search(page, '赵新民')
+    await expect(rows(page)).toContainText('本季度：未随访')
+  })
 
-  // Corrects an archive that has more values on the server than in the form.
-  const [recordBefore] = (await fetchServerRecords(sample, 'archive')) as [Record<string, unknown>]
-  await changeList(page, '个人档案')
-  await search(page, String(recordBefore.certNumId))
-  await rows(page).getByRole('button', { name: '编辑' }).tap()
-  await field(page, '本人电话').getByRole('textbox').fill('13800138000')
-  await tapSave(page)
-  await expectToast(page, '保存成功')
-  await page.getByRole('button', { name: '返回列表' }).tap()
+  const recordBefore = await test.step('correct an archive with more values than the form has', async () => {
+    const [recordBefore] = (await fetchServerRecords(sample, 'archive')) as [Record<string, unknown>]
+    await changeList(page, '个人档案')
+    await search(page, String(recordBefore.certNumId))
+    await rows(page).getByRole('button', { name: '编辑' }).tap()
+    await field(page, '本人电话').getByRole('textbox').fill('13800138000')
+    await tapSave(page)
+    await expectToast(page, '保存成功')
+    await page.getByRole('button', { name: '返回列表' }).tap()
+    return recordBefore
+  })
 
-  await uploadArchives(page, 2, [])
-  expect(await fetchServerRecords(sample, 'diabetes', certNumId)).toEqual([])
-  await expect(rows(page)).toContainText('已上传')
-  await search(page, certNumId)
-  await expect(rows(page)).toContainText('已上传')
+  const recordAfter = await test.step('upload both archives, and keep their other values', async () => {
+    await uploadArchives(page, 2, [])
+    expect(await fetchServerRecords(sample, 'diabetes', certNumId)).toEqual([])
+    await expect(rows(page)).toContainText('已上传')
+    await search(page, certNumId)
+    await expect(rows(page)).toContainText('已上传')
+    const { basicInfoHistoryList, versionNo, updateTime, ...unchangedValues } = recordBefore
+    const [recordAfter] = await fetchServerRecords(sample, 'archive', String(recordBefore.certNumId))
+    expect(recordAfter).toMatchObject({ ...unchangedValues, phoneNum: '13800138000' })
+    expect(recordAfter?.basicInfoHistoryList).toEqual(
+      expect.arrayContaining(
+        (basicInfoHistoryList as Record<string, unknown>[]).map((row) => expect.objectContaining(row)),
+      ),
+    )
+    return recordAfter
+  })
 
-  const { basicInfoHistoryList, versionNo, updateTime, ...unchangedValues } = recordBefore
-  const [recordAfter] = await fetchServerRecords(sample, 'archive', String(recordBefore.certNumId))
-  expect(recordAfter).toMatchObject({ ...unchangedValues, phoneNum: '13800138000' })
-  expect(recordAfter?.basicInfoHistoryList).toEqual(
-    expect.arrayContaining(
-      (basicInfoHistoryList as Record<string, unknown>[]).map((row) => expect.objectContaining(row)),
-    ),
-  )
-
-  await logOut(page)
-  await synchronise(page, sample, DATA_KINDS)
-  const storedArchives = await readDatabase<{ data: string; members: string }>(
-    page,
-    host,
-    `SELECT data, (SELECT familyMembers FROM familyFile WHERE headCertNum = '${certNumId}') AS members
-     FROM profile WHERE certNumId IN ('${certNumId}', '${recordBefore.certNumId}') ORDER BY residentName = '赵新民'`,
-  )
-  expect(storedArchives).toHaveLength(2)
-  expect(JSON.parse(storedArchives[0]!.data)).toEqual(recordAfter)
-  expect(storedArchives[1]).toMatchObject({
-    members: '赵新民@02',
-    data: expect.stringContaining('13900139000'),
+  await test.step('download both archives', async () => {
+    await logOut(page)
+    await synchronise(page, sample, DATA_KINDS)
+    const storedArchives = await readDatabase<{ data: string; members: string }>(
+      page,
+      host,
+      `SELECT data, (SELECT familyMembers FROM familyFile WHERE headCertNum = '${certNumId}') AS members
+       FROM profile WHERE certNumId IN ('${certNumId}', '${recordBefore.certNumId}') ORDER BY residentName = '赵新民'`,
+    )
+    expect(storedArchives).toHaveLength(2)
+    expect(JSON.parse(storedArchives[0]!.data)).toEqual(recordAfter)
+    expect(storedArchives[1]).toMatchObject({
+      members: '赵新民@02',
+      data: expect.stringContaining('13900139000'),
+    })
   })
 })
 

@@ -36,59 +36,70 @@ test('fills a visit with readings of a blood pressure monitor, and reconnects af
   const monitor = await emulateDevice(page, 'YE666', {
     [PRESSURE_SERVICE_UUID]: { [PRESSURE_READING_UUID]: [4, 132, 0, 84, 0, 100, 0, 71, 0] },
   })
-
-  await bindDevice(page, '鱼跃血压计')
-  await topPage(page).getByRole('row').nth(1).getByRole('button', { name: '新建' }).tap()
   const pressureField = field(page, '血压(mmHg)')
   const systolicInput = pressureField.getByRole('textbox').first()
   const diastolicInput = pressureField.getByRole('textbox').last()
-  await expect(systolicInput).toBeEnabled()
   const connectedButton = topPage(page).getByRole('button', { name: '血压计 已连接', exact: true })
-  await expect(connectedButton).toBeVisible()
-  await connectedButton.tap()
-  const devicesPopup = page.getByRole('dialog', { name: '蓝牙设备' })
-  const deviceEntry = devicesPopup.getByRole('region', { name: '鱼跃血压计' })
-  const nameInput = deviceEntry.getByRole('textbox', { name: '设备名称' })
-  await nameInput.fill('二组血压计')
-  // The monitor reconnects while the doctor types its name. The typed name stays.
-  await monitor.switchOff()
-  await expect(deviceEntry.getByText('已连接', { exact: true })).toBeHidden()
-  monitor.switchOn()
-  await expect(deviceEntry.getByText('已连接', { exact: true })).toBeVisible()
-  await expect(nameInput).toHaveValue('二组血压计')
-  await devicesPopup.getByRole('button', { name: '确定' }).tap()
-  await page.clock.fastForward(10_000)
-  await monitor.report(PRESSURE_SERVICE_UUID, PRESSURE_READING_UUID)
-  await expect(systolicInput).toHaveValue('132')
-  await expect(diastolicInput).toHaveValue('84')
-  await expect(field(page, '心率(次/分钟)').getByRole('textbox')).toHaveValue('71')
-
-  // Corrected values no longer count as measured.
-  await expect(pressureField.getByRole('status')).toHaveText(/^\d\d:\d\d 二组血压计测得$/)
-  await systolicInput.fill('134')
-  await diastolicInput.fill('86')
-  await expect(pressureField.getByRole('status')).toBeHidden()
-
-  await monitor.switchOff()
-  await expect(connectedButton).toBeHidden()
-  monitor.switchOn()
-  await expect(connectedButton).toBeVisible()
-  // The monitor sends its stored readings one by one. They appear beside the field, and don't replace its value.
-  const encodeReading = (minutesAgo: number) => [6, 132, 0, 84, 0, 100, 0, ...encodeTime(minutesAgo), 71, 0]
-  await monitor.report(PRESSURE_SERVICE_UUID, PRESSURE_READING_UUID, encodeReading(24 * 60 + 10))
-  await page.clock.fastForward(15_000)
-  await monitor.report(PRESSURE_SERVICE_UUID, PRESSURE_READING_UUID, encodeReading(24 * 60))
-  await expect(pressureField).toContainText(/\d\d-\d\d \d\d:\d\d 二组血压计测得 132\/84/)
-  await expect(systolicInput).toHaveValue('134')
-  await pressureField.getByRole('button', { name: '填入' }).tap()
-  await expect(systolicInput).toHaveValue('132')
   const visitClass = field(page, '此次随访分类')
-  await expect(visitClass.getByRole('radio', { name: '控制满意' })).toBeChecked()
-  // A reading changes the visit class like a typed value.
-  await page.clock.fastForward(10_000)
-  await monitor.report(PRESSURE_SERVICE_UUID, PRESSURE_READING_UUID, [4, 182, 0, 112, 0, 130, 0, 71, 0])
-  await expect(systolicInput).toHaveValue('182')
-  await expect(visitClass.getByRole('radio', { name: '控制不满意' })).toBeChecked()
+
+  await test.step('bind the monitor, and open a visit', async () => {
+    await bindDevice(page, '鱼跃血压计')
+    await topPage(page).getByRole('row').nth(1).getByRole('button', { name: '新建' }).tap()
+    await expect(systolicInput).toBeEnabled()
+    await expect(connectedButton).toBeVisible()
+  })
+
+  await test.step('reconnect while the doctor names the monitor, and keep the typed name', async () => {
+    await connectedButton.tap()
+    const devicesPopup = page.getByRole('dialog', { name: '蓝牙设备' })
+    const deviceEntry = devicesPopup.getByRole('region', { name: '鱼跃血压计' })
+    const nameInput = deviceEntry.getByRole('textbox', { name: '设备名称' })
+    await nameInput.fill('二组血压计')
+    await monitor.switchOff()
+    await expect(deviceEntry.getByText('已连接', { exact: true })).toBeHidden()
+    monitor.switchOn()
+    await expect(deviceEntry.getByText('已连接', { exact: true })).toBeVisible()
+    await expect(nameInput).toHaveValue('二组血压计')
+    await devicesPopup.getByRole('button', { name: '确定' }).tap()
+  })
+
+  await test.step('enter a reading', async () => {
+    await page.clock.fastForward(10_000)
+    await monitor.report(PRESSURE_SERVICE_UUID, PRESSURE_READING_UUID)
+    await expect(systolicInput).toHaveValue('132')
+    await expect(diastolicInput).toHaveValue('84')
+    await expect(field(page, '心率(次/分钟)').getByRole('textbox')).toHaveValue('71')
+  })
+
+  await test.step('mark corrected values as no longer measured', async () => {
+    await expect(pressureField.getByRole('status')).toHaveText(/^\d\d:\d\d 二组血压计测得$/)
+    await systolicInput.fill('134')
+    await diastolicInput.fill('86')
+    await expect(pressureField.getByRole('status')).toBeHidden()
+  })
+
+  await test.step('show stored readings beside the field after a reconnection', async () => {
+    await monitor.switchOff()
+    await expect(connectedButton).toBeHidden()
+    monitor.switchOn()
+    await expect(connectedButton).toBeVisible()
+    const encodeReading = (minutesAgo: number) => [6, 132, 0, 84, 0, 100, 0, ...encodeTime(minutesAgo), 71, 0]
+    await monitor.report(PRESSURE_SERVICE_UUID, PRESSURE_READING_UUID, encodeReading(24 * 60 + 10))
+    await page.clock.fastForward(15_000)
+    await monitor.report(PRESSURE_SERVICE_UUID, PRESSURE_READING_UUID, encodeReading(24 * 60))
+    await expect(pressureField).toContainText(/\d\d-\d\d \d\d:\d\d 二组血压计测得 132\/84/)
+    await expect(systolicInput).toHaveValue('134')
+    await pressureField.getByRole('button', { name: '填入' }).tap()
+    await expect(systolicInput).toHaveValue('132')
+  })
+
+  await test.step('update the visit class after a reading', async () => {
+    await expect(visitClass.getByRole('radio', { name: '控制满意' })).toBeChecked()
+    await page.clock.fastForward(10_000)
+    await monitor.report(PRESSURE_SERVICE_UUID, PRESSURE_READING_UUID, [4, 182, 0, 112, 0, 130, 0, 71, 0])
+    await expect(systolicInput).toHaveValue('182')
+    await expect(visitClass.getByRole('radio', { name: '控制不满意' })).toBeChecked()
+  })
 })
 
 test('subscribes again to a silent monitor, and requests a reading that was missed while it was disconnected', async ({
