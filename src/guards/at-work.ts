@@ -1,45 +1,45 @@
 /**
- * Whether something is under way that a restart would cut short, and that would fail without its database: the server may
- * have done it, and nobody here would know.
+ * Detects work that a restart or a locked database would interrupt. After an interrupted upload, for example, this
+ * device wouldn't know that the server has the record.
  */
 import { type HttpService, platform } from '@/platform'
 import { type MethodWrapper, wrapMethod } from '@/platform/wrap'
 import { syncProgress } from '@/sync/progress'
 import { getOpenOverlays } from './overlays'
 
-let sending = 0
+let writeRequestCount = 0
 
-const countSending: MethodWrapper<HttpService['request']> = (send, request) => {
+const countWriteRequest: MethodWrapper<HttpService['request']> = (send, request) => {
   if ((request.method ?? 'GET') === 'GET') return send(request)
-  sending++
+  writeRequestCount++
   return send(request).finally(() => {
-    sending--
+    writeRequestCount--
   })
 }
 
-let longWorks = 0
+let longTaskCount = 0
 
-/** For work of minutes, whoever looks on: the screen stays on until it is done. */
+/** Runs work that takes minutes. Keeps the screen on, and warns the doctor before the application is closed. */
 export async function runLongTask<Result>(work: () => Promise<Result>): Promise<Result> {
   const { runtime } = platform
   const stopAsking = runtime.askBeforeClosing(() => true)
-  const letSleep = runtime.keepAwake()
-  longWorks++
+  const allowSleep = runtime.keepAwake()
+  longTaskCount++
   try {
     return await work()
   } finally {
     stopAsking()
-    letSleep()
-    longWorks--
+    allowSleep()
+    longTaskCount--
   }
 }
 
 export const isAppBusy = (): boolean =>
-  sending > 0 ||
-  longWorks > 0 ||
+  writeRequestCount > 0 ||
+  longTaskCount > 0 ||
   syncProgress.running ||
   getOpenOverlays().some(({ kind }) => kind === 'waiting')
 
 export function trackWriteRequests(): void {
-  wrapMethod(platform.http, 'request', countSending)
+  wrapMethod(platform.http, 'request', countWriteRequest)
 }

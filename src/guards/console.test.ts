@@ -4,30 +4,30 @@ import { installConsoleGuard, shrinkArgs } from './console'
 
 const hooks = globalThis as typeof globalThis &
   Record<'__logLevel' | '__logMute' | '__guardCheck', (name?: string) => unknown>
-const printed: unknown[][] = []
+const printedLines: unknown[][] = []
 
 beforeEach(() => {
   vi.useFakeTimers()
   installTestPlatform()
   for (const method of ['log', 'info', 'warn', 'error'] as const) {
-    vi.spyOn(console, method).mockImplementation((...args) => void printed.push([method, ...args]))
+    vi.spyOn(console, method).mockImplementation((...args) => void printedLines.push([method, ...args]))
   }
   installConsoleGuard()
   hooks.__logLevel('error')
-  printed.length = 0
+  printedLines.length = 0
 })
 afterEach(() => {
   vi.restoreAllMocks()
   vi.useRealTimers()
 })
 
-it('lets a few errors through, says how many more there were, and stays out of the way', () => {
+it('prints at most 20 errors in 3 seconds, and then the number of the others', () => {
   console.info('quiet')
   for (let i = 0; i < 25; i++) console.error(`broken ${i}`)
   vi.advanceTimersByTime(3_000)
   console.error('broken again')
-  expect(printed).toHaveLength(22)
-  expect(printed.slice(-2)).toEqual([
+  expect(printedLines).toHaveLength(22)
+  expect(printedLines.slice(-2)).toEqual([
     ['error', '[ConsoleGuard] 上一窗口另有 5 条 error 被限流丢弃'],
     ['error', 'broken again'],
   ])
@@ -38,33 +38,33 @@ it.each([
   ['warn', 'error'],
   ['nonsense', 'error'],
   ['off', ''],
-])('prints what the level %s asks for', (level, expected) => {
+])('respects the log level "%s"', (level, expectedMethods) => {
   hooks.__logLevel(level)
-  printed.length = 0
+  printedLines.length = 0
   vi.advanceTimersByTime(10_000)
   console.error(level)
   console.info(level)
   console.debug(level)
-  expect(printed.map(([method]) => method).join(' ')).toBe(expected)
+  expect(printedLines.map(([method]) => method).join(' ')).toBe(expectedMethods)
 })
 
-it('takes its place again when something else has taken it', () => {
+it('wraps a console method again if other code has replaced it', () => {
   expect(hooks.__guardCheck()).toBe(false)
-  console.error = (...args) => void printed.push(['other', ...args])
+  console.error = (...args) => void printedLines.push(['other', ...args])
   expect(hooks.__guardCheck()).toBe(true)
   hooks.__logMute()
   console.error('x')
-  expect(printed).toEqual([])
+  expect(printedLines).toEqual([])
 })
 
-const wide = Object.fromEntries(Array.from({ length: 20 }, (_, i) => [`k${i}`, i]))
+const wideObject = Object.fromEntries(Array.from({ length: 20 }, (_, i) => [`k${i}`, i]))
 it.each<[unknown[], unknown[]]>([
   [['x'.repeat(5_000)], [`${'x'.repeat(2_000)}…[5000字]`]],
   [
     [Array(12).fill(0), Array(13).fill(0)],
     [Array(12).fill(0), '[Array(13)]'],
   ],
-  [[wide], ['{k0,k1,k2,k3,k4,k5,k6,k7,k8,k9,k10,k11,… 共20个字段}']],
+  [[wideObject], ['{k0,k1,k2,k3,k4,k5,k6,k7,k8,k9,k10,k11,… 共20个字段}']],
   [
     [1, 2, 3, 4, 5],
     [1, 2, 3, '…(另有 2 个参数)'],
@@ -73,6 +73,6 @@ it.each<[unknown[], unknown[]]>([
     ['失败', { residentName: '王秀英', token: 'abc', n: 1 }],
     ['失败', { residentName: '***', token: '***', n: 1 }],
   ],
-])('prints %j short, and names nobody', (args, shown) => {
-  expect(shrinkArgs(args)).toEqual(shown)
+])('shortens %j and masks personal data', (args, shownArgs) => {
+  expect(shrinkArgs(args)).toEqual(shownArgs)
 })

@@ -1,6 +1,6 @@
 /**
- * Every line in the developer console costs the page's thread some time. So only errors reach it, few of them at once and
- * none at length; whoever looks into a problem lets more through with `__logLevel('info')`.
+ * Limits the console output, which takes time on the main thread. By default, only errors are printed, and shortened.
+ * `__logLevel('info')` prints more.
  */
 import { maskPersonalData } from '@/common/mask'
 import { exposeToConsole } from '@/logging/debug-hooks'
@@ -14,7 +14,7 @@ const MAX_PER_WINDOW = 20
 const MAX_ARGS = 3
 const MAX_ARG_CHARS = 2_000
 const MAX_PREVIEW_KEYS = 12
-const STACK_LINES = 3
+const MAX_STACK_LINES = 3
 
 const LOG_LEVELS = { off: 0, error: 1, warn: 2, info: 3, debug: 4 }
 type LevelName = keyof typeof LOG_LEVELS
@@ -27,19 +27,19 @@ const LEVEL_OF = {
   warn: 'warn',
   error: 'error',
 } as const satisfies Record<string, LogLevel>
-type Operation = keyof typeof LEVEL_OF
+type ConsoleMethod = keyof typeof LEVEL_OF
 type Print = (...args: unknown[]) => void
 
-const newWindow = () => ({ start: Number.NEGATIVE_INFINITY, count: 0, dropped: 0 })
+const createRateWindow = () => ({ start: Number.NEGATIVE_INFINITY, count: 0, dropped: 0 })
 
 const state = {
   level: LOG_LEVELS.error,
   forceOn: false,
   forceMute: false,
-  windows: { warn: newWindow(), error: newWindow() },
+  windows: { warn: createRateWindow(), error: createRateWindow() },
   totals: { log: 0, info: 0, debug: 0, trace: 0, warn: 0, error: 0, dropped: 0, droppedByLevel: 0 },
 }
-let print: Print = () => {}
+let printDirectly: Print = () => {}
 
 function shrink(value: unknown): unknown {
   if (typeof value === 'string') {
@@ -47,7 +47,7 @@ function shrink(value: unknown): unknown {
   }
   if (typeof value !== 'object' || value === null) return value
   if (value instanceof Error) {
-    const stack = value.stack?.split('\n').slice(0, STACK_LINES) ?? []
+    const stack = value.stack?.split('\n').slice(0, MAX_STACK_LINES) ?? []
     return [`${value.name}: ${value.message}`, ...stack].join('\n')
   }
   if (Array.isArray(value)) return value.length > MAX_PREVIEW_KEYS ? `[Array(${value.length})]` : value
@@ -61,74 +61,77 @@ function shrink(value: unknown): unknown {
 }
 
 export function shrinkArgs(args: readonly unknown[]): unknown[] {
-  const shown = args.slice(0, MAX_ARGS).map((value) => maskPersonalData(shrink(value)))
-  return args.length > MAX_ARGS ? [...shown, `…(另有 ${args.length - MAX_ARGS} 个参数)`] : shown
+  const shownArgs = args.slice(0, MAX_ARGS).map((value) => maskPersonalData(shrink(value)))
+  return args.length > MAX_ARGS ? [...shownArgs, `…(另有 ${args.length - MAX_ARGS} 个参数)`] : shownArgs
 }
 
-/** A few at once are enough to see what is wrong. */
-function fitsWindow(kind: 'warn' | 'error', printKind: Print): boolean {
-  const window = state.windows[kind]
+/** Allows 20 messages in 3 seconds, which are enough to see what is wrong. */
+function isWithinLimit(method: 'warn' | 'error', printOriginal: Print): boolean {
+  const rateWindow = state.windows[method]
   const now = performance.now()
-  if (now - window.start >= WINDOW_MS) {
-    if (window.dropped) printKind(`[ConsoleGuard] 上一窗口另有 ${window.dropped} 条 ${kind} 被限流丢弃`)
-    Object.assign(window, { start: now, count: 0, dropped: 0 })
+  if (now - rateWindow.start >= WINDOW_MS) {
+    if (rateWindow.dropped)
+      printOriginal(`[ConsoleGuard] 上一窗口另有 ${rateWindow.dropped} 条 ${method} 被限流丢弃`)
+    Object.assign(rateWindow, { start: now, count: 0, dropped: 0 })
   }
-  if (window.count < MAX_PER_WINDOW) {
-    window.count++
+  if (rateWindow.count < MAX_PER_WINDOW) {
+    rateWindow.count++
     return true
   }
-  window.dropped++
+  rateWindow.dropped++
   state.totals.dropped++
   return false
 }
 
 const isMuted = (level: LogLevel) => !state.forceOn && (state.forceMute || LOG_LEVELS[level] > state.level)
 
-function passOn(operation: Operation, printKind: Print, args: readonly unknown[]): void {
-  state.totals[operation]++
-  if ((operation === 'warn' || operation === 'error') && !fitsWindow(operation, printKind)) return
-  const level = LEVEL_OF[operation]
+function printIfAllowed(method: ConsoleMethod, printOriginal: Print, args: readonly unknown[]): void {
+  state.totals[method]++
+  if ((method === 'warn' || method === 'error') && !isWithinLimit(method, printOriginal)) return
+  const level = LEVEL_OF[method]
   if (isMuted(level)) {
     state.totals.droppedByLevel++
     return
   }
-  const shown = shrinkArgs(args)
+  const shownArgs = shrinkArgs(args)
   const critical = level === 'error'
-  const key = shown.slice(0, 1).map((first) => (typeof first === 'object' ? '{}' : String(first)))
+  const key = shownArgs
+    .slice(0, 1)
+    .map((firstArg) => (typeof firstArg === 'object' ? '{}' : String(firstArg)))
   if (!governor.admit({ channel: 'console', level, critical, key })) return
   const start = performance.now()
   try {
-    printKind(...shown)
+    printOriginal(...shownArgs)
   } finally {
     governor.reportCost(performance.now() - start, critical)
   }
 }
 
-const guards = (Object.keys(LEVEL_OF) as Operation[]).map((operation) => ({
-  operation,
-  // A trace would add the guard's own steps.
-  around: (printKind: Print, ...args: unknown[]) =>
-    passOn(operation, operation === 'trace' ? print : printKind, args),
+const wrappers = (Object.keys(LEVEL_OF) as ConsoleMethod[]).map((method) => ({
+  method,
+  // Prints a trace with `console.log`, because `console.trace` would add the stack of this guard.
+  wrapper: (printOriginal: Print, ...args: unknown[]) =>
+    printIfAllowed(method, method === 'trace' ? printDirectly : printOriginal, args),
 }))
 
 function setLogLevel(name: string): number {
   if (name in LOG_LEVELS) {
-    const windows = { warn: newWindow(), error: newWindow() }
+    const windows = { warn: createRateWindow(), error: createRateWindow() }
     Object.assign(state, { level: LOG_LEVELS[name as LevelName], forceOn: false, forceMute: false, windows })
     governor.resetRepeats()
   }
   return state.level
 }
 
-const levelName = () => Object.entries(LOG_LEVELS).find(([, value]) => value === state.level)?.[0]
+const getLevelName = () => Object.entries(LOG_LEVELS).find(([, value]) => value === state.level)?.[0]
 
-/** True when it wasn't there, or something had taken its place. */
+/** Returns true if a method had to be wrapped: at the first call, or after other code has replaced the wrapper. */
 function ensureConsoleGuard(): boolean {
-  const target: Record<Operation, Print> = console
-  const natively = target.log
-  const placed = guards.filter(({ operation, around }) => wrapMethod(target, operation, around))
-  if (placed.some(({ operation }) => operation === 'log')) print = natively
-  return placed.length > 0
+  const target: Record<ConsoleMethod, Print> = console
+  const originalLog = target.log
+  const newWrappers = wrappers.filter(({ method, wrapper }) => wrapMethod(target, method, wrapper))
+  if (newWrappers.some(({ method }) => method === 'log')) printDirectly = originalLog
+  return newWrappers.length > 0
 }
 
 export function installConsoleGuard(): void {
@@ -139,7 +142,7 @@ export function installConsoleGuard(): void {
   exposeToConsole({
     __logOn() {
       state.forceOn = true
-      print("[ConsoleGuard] 调试输出已全部打开，用 __logLevel('error') 恢复")
+      printDirectly("[ConsoleGuard] 调试输出已全部打开，用 __logLevel('error') 恢复")
       return true
     },
     __logOff() {
@@ -156,12 +159,12 @@ export function installConsoleGuard(): void {
     },
     __logLevel(name: string) {
       const level = setLogLevel(name)
-      print(`[ConsoleGuard] 日志级别 = ${levelName()}`)
+      printDirectly(`[ConsoleGuard] 日志级别 = ${getLevelName()}`)
       return level
     },
     __logStats() {
-      const stats = structuredClone({ ...state, level: levelName(), governor: governor.getStats() })
-      print(stats)
+      const stats = structuredClone({ ...state, level: getLevelName(), governor: governor.getStats() })
+      printDirectly(stats)
       return stats
     },
     __guardCheck: ensureConsoleGuard,

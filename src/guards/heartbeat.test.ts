@@ -9,7 +9,7 @@ import {
 
 afterEach(() => vi.useRealTimers())
 
-it('notes a gap in the heartbeat when the thread was busy, not when the application was hidden', async () => {
+it('records a gap if the thread was busy, but not if the application was hidden', async () => {
   vi.useFakeTimers()
   const { visibility } = installTestPlatform()
   expect(getUiResponseHeartbeatText()).toBe('(暂无心跳记录：可能尚未安装，或距安装不足一个周期)')
@@ -21,9 +21,9 @@ it('notes a gap in the heartbeat when the thread was busy, not when the applicat
   visibility.emit('show')
   vi.advanceTimersByTime(20_000)
   expect(getUiResponseHeartbeatState()).toMatchObject({ beats: 2, gaps: 0 })
-  // While the thread is busy, time goes on and no timer runs.
-  const now = performance.now.bind(performance)
-  vi.spyOn(performance, 'now').mockImplementation(() => now() + 30_000)
+  // Simulates a busy thread: time passes, but no timer runs.
+  const getRealTime = performance.now.bind(performance)
+  vi.spyOn(performance, 'now').mockImplementation(() => getRealTime() + 30_000)
   vi.advanceTimersByTime(20_000)
   expect(getUiResponseHeartbeatState()).toMatchObject({ beats: 3, gaps: 1, worstGapMs: 30_000 })
   expect(getUiResponseHeartbeatText(2)).toMatch(/停顿 30000ms \/list heap=\?MB\n.* 心跳 \/list depth=1/)

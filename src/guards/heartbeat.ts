@@ -1,16 +1,16 @@
-/** A sign of life every 20 seconds, so that the log tells afterwards when the application didn't react, and for how long. */
+/** Logs a heartbeat every 20 seconds. Gaps in the log show when the application didn't respond, and for how long. */
 import { formatTimeOfDay } from '@/common/dates'
 import { createRingBuffer } from '@/common/ring'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { getPageStack } from '@/navigation/page-stack'
-import { countPendingWork, heapMB, runSec } from './readings'
+import { countPendingWork, getRunSec, readHeapMB } from './readings'
 import { repeatWhileVisible } from './while-shown'
 
-const TAG = 'UI-HEARTBEAT'
+const LOG_TAG = 'UI-HEARTBEAT'
 const BEAT_INTERVAL_MS = 20_000
 const GAP_THRESHOLD_MS = 30_000
-const CAPACITY = 40
+const MAX_RECORDS = 40
 
 interface Snapshot {
   at: number
@@ -23,32 +23,32 @@ interface Snapshot {
 }
 type HeartbeatRecord = Snapshot & ({ kind: 'beat'; lateMs: number } | { kind: 'gap'; gapMs: number })
 
-const records = createRingBuffer<HeartbeatRecord>(CAPACITY)
+const records = createRingBuffer<HeartbeatRecord>(MAX_RECORDS)
 const state = { beats: 0, gaps: 0, worstGapMs: 0, lastBeatAt: 0 }
 
-function beat(lateMs: number): void {
+function recordBeat(lateMs: number): void {
   const { depth, paths } = getPageStack()
   const snapshot: Snapshot = {
     at: Date.now(),
-    runSec: runSec(),
+    runSec: getRunSec(),
     beats: state.beats,
     depth,
     page: paths.at(-1) ?? '',
-    ...heapMB(),
+    ...readHeapMB(),
     census: countPendingWork(),
   }
   if (lateMs >= GAP_THRESHOLD_MS) {
     state.gaps++
     state.worstGapMs = Math.max(state.worstGapMs, lateMs)
-    const gap = { kind: 'gap', gapMs: lateMs, ...snapshot } as const
-    records.add(gap)
-    fileLogger.error(TAG, `主线程停顿 ${lateMs}ms：心跳断档（这段时间 JS 没在跑）`, gap)
+    const gapRecord = { kind: 'gap', gapMs: lateMs, ...snapshot } as const
+    records.add(gapRecord)
+    fileLogger.error(LOG_TAG, `主线程停顿 ${lateMs}ms：心跳断档（这段时间 JS 没在跑）`, gapRecord)
   }
   state.beats++
   state.lastBeatAt = snapshot.at
-  const record = { kind: 'beat', lateMs, ...snapshot } as const
-  records.add(record)
-  fileLogger.warn(TAG, '心跳', record)
+  const beatRecord = { kind: 'beat', lateMs, ...snapshot } as const
+  records.add(beatRecord)
+  fileLogger.warn(LOG_TAG, '心跳', beatRecord)
 }
 
 export const getUiResponseHeartbeatState = () => ({
@@ -59,7 +59,7 @@ export const getUiResponseHeartbeatState = () => ({
   records: records.last(),
 })
 
-function lineOf(record: HeartbeatRecord): string {
+function formatRecord(record: HeartbeatRecord): string {
   const time = formatTimeOfDay(record.at)
   const heap = `heap=${record.heapMB ?? '?'}MB`
   return record.kind === 'gap'
@@ -68,14 +68,17 @@ function lineOf(record: HeartbeatRecord): string {
 }
 
 export function getUiResponseHeartbeatText(count = 20): string {
-  const taken = records.last(count)
-  if (!taken.length) return '(暂无心跳记录：可能尚未安装，或距安装不足一个周期)'
+  const lastRecords = records.last(count)
+  if (!lastRecords.length) return '(暂无心跳记录：可能尚未安装，或距安装不足一个周期)'
   const { beats, gaps, worstGapMs } = state
-  return [`UI 心跳：${beats} 次，停顿断档 ${gaps} 次，最坏 ${worstGapMs}ms`, ...taken.map(lineOf)].join('\n')
+  return [
+    `UI 心跳：${beats} 次，停顿断档 ${gaps} 次，最坏 ${worstGapMs}ms`,
+    ...lastRecords.map(formatRecord),
+  ].join('\n')
 }
 
 export function installUiResponseHeartbeat(): void {
-  repeatWhileVisible(BEAT_INTERVAL_MS, beat)
+  repeatWhileVisible(BEAT_INTERVAL_MS, recordBeat)
   exposeToConsole({
     __uiHeartbeat: getUiResponseHeartbeatState,
     __uiHeartbeatText: getUiResponseHeartbeatText,

@@ -1,4 +1,4 @@
-/** What watches over the running application, and what stands between it and the device. */
+/** Installs the functions that monitor the application, or that wrap methods of the platform. */
 import { installSqliteGuard } from '@/database/health/guard'
 import { initInterceptor, installNavigateToHardCap, installRelaunchBack } from '@/navigation/stack-rules'
 import { installNavigationGuards } from '@/navigation/unsaved-changes'
@@ -11,7 +11,7 @@ import { installAppMemoryPressureGuard } from './memory/guard'
 import { installOverlayGuard } from './overlays'
 import { recordUncaughtErrors } from './uncaught'
 
-/** Of several around one service the later one hears a call first. */
+/** If several guards wrap the same method, the last one is called first. */
 const GUARDS = [
   installConsoleGuard,
   recordUncaughtErrors,
@@ -25,11 +25,11 @@ const GUARDS = [
   installUiResponseHeartbeat,
   installAppMemoryPressureGuard,
   measureWithDebugTools,
-  huntLeaks,
+  installLeakProbes,
 ]
 
-/** Few ever need it, so nobody else loads it. */
-async function huntLeaks(): Promise<void> {
+/** Loaded on demand, because few devices ever need it. */
+async function installLeakProbes(): Promise<void> {
   if (getLeakProbeFlags().profileHooks) (await import('./leaks')).installLeakProfileProbes()
 }
 

@@ -8,56 +8,57 @@ import { forceCloseOverlays, getOverlayGuardState, installOverlayGuard } from '.
 const SECOND = 1_000
 const MINUTE = 60 * SECOND
 
-let device: ReturnType<typeof installTestPlatform>
+let testPlatform: ReturnType<typeof installTestPlatform>
 
 beforeEach(() => {
   vi.useFakeTimers()
-  device = installTestPlatform()
+  testPlatform = installTestPlatform()
   platform.feedback = createFeedback()
   installOverlayGuard()
 })
 afterEach(() => {
-  device.visibility.emit('hide')
+  testPlatform.visibility.emit('hide')
   vi.restoreAllMocks()
   vi.useRealTimers()
 })
 
-it('takes away what nobody closes, and nothing that shows a sign of life', () => {
+it('closes a loading mask that hasn’t been renewed for 30 seconds, but no question', () => {
   platform.feedback.wait('加载中...')
-  const lively = platform.feedback.wait('下载 1/9')
+  const renewedMask = platform.feedback.wait('下载 1/9')
   void platform.feedback.ask({ title: '确定吗' })
   vi.advanceTimersByTime(29 * SECOND)
-  lively.title('下载 2/9')
+  renewedMask.title('下载 2/9')
   expect(loadingMasks).toHaveLength(2)
   vi.advanceTimersByTime(6 * SECOND)
   expect(loadingMasks).toEqual([{ title: '下载 2/9' }])
   vi.advanceTimersByTime(30 * SECOND)
   expect([loadingMasks.length, dialogs.length]).toEqual([0, 1])
   dialogs[0]?.kind === 'question' && dialogs[0].answer(true)
-  // Its owner may still come back.
-  lively.close()
+  // The work may still end later and close its loading mask.
+  renewedMask.close()
 })
 
-it('never uncovers the page in the middle of work, whether the thread was busy or the application hidden', async () => {
-  let finish = (_: string) => {}
-  const work = withLoadingMask('恢复中...', () => new Promise<string>((resolve) => (finish = resolve)))
+it('keeps the loading mask during work, even if the thread was busy or the application hidden', async () => {
+  let finishWork = (_: string) => {}
+  const work = withLoadingMask('恢复中...', () => new Promise<string>((resolve) => (finishWork = resolve)))
   vi.advanceTimersByTime(9 * MINUTE)
-  const now = performance.now.bind(performance)
-  const passWithoutTimers = (ms: number) => vi.spyOn(performance, 'now').mockImplementation(() => now() + ms)
-  passWithoutTimers(MINUTE)
+  const getRealTime = performance.now.bind(performance)
+  const skipTimeWithoutTimers = (ms: number) =>
+    vi.spyOn(performance, 'now').mockImplementation(() => getRealTime() + ms)
+  skipTimeWithoutTimers(MINUTE)
   vi.advanceTimersByTime(5 * SECOND)
   expect(loadingMasks).toHaveLength(1)
   vi.advanceTimersByTime(6 * SECOND)
-  device.visibility.emit('hide')
-  passWithoutTimers(60 * MINUTE)
-  device.visibility.emit('show')
+  testPlatform.visibility.emit('hide')
+  skipTimeWithoutTimers(60 * MINUTE)
+  testPlatform.visibility.emit('show')
   vi.advanceTimersByTime(MINUTE)
   expect(loadingMasks).toHaveLength(1)
-  finish('done')
+  finishWork('done')
   expect([await work, loadingMasks.length]).toEqual(['done', 0])
 })
 
-it('closes at once for whoever asks, and names nobody', () => {
+it('closes masks and messages on request, and hides personal data in the result', () => {
   expect(forceCloseOverlays()).toEqual({ closed: false, title: '', heldMs: 0, toast: false })
   platform.feedback.wait('档案 330106195203011234')
   platform.feedback.toast({ text: '已保存', mask: true })

@@ -1,6 +1,6 @@
 /**
- * Knows what covers the screen, and takes away what nobody closes: the doctor would see a page that answers no tap.
- * Work that takes long renews its waiting box (`waitWhile` does), and a question waits for its answer.
+ * Closes loading masks and messages that were forgotten, because the page below doesn't respond to taps. Long work has
+ * to renew its mask, as `withLoadingMask` does. Questions stay open until they are answered.
  */
 import { maskPersonalData } from '@/common/mask'
 import { exposeToConsole } from '@/logging/debug-hooks'
@@ -10,24 +10,24 @@ import { type FeedbackService, getToastDuration, platform } from '@/platform'
 import { type MethodWrapper, wrapMethod } from '@/platform/wrap'
 import { repeatWhileVisible } from './while-shown'
 
-const TAG = 'OVERLAY-GUARD'
+const LOG_TAG = 'OVERLAY-GUARD'
 const HARD_TIMEOUT_MS = 30_000
 const TOAST_GRACE_MS = 3_000
 const CHECK_INTERVAL_MS = 5_000
 
-const FORGOTTEN = {
+const TIMEOUT_MESSAGES = {
   waiting: '遮罩超时未关闭，已自动关闭恢复界面',
   modal: '',
   toast: '带 mask 的 toast 超时未消失，已兜底隐藏',
 }
-type Kind = keyof typeof FORGOTTEN
+type OverlayKind = keyof typeof TIMEOUT_MESSAGES
 
 interface Overlay {
-  kind: Kind
+  kind: OverlayKind
   title: string
   since: number
   renewedAt: number
-  /** How long it may stand without a sign of life. */
+  /** How long the overlay may stay open without being renewed. */
   limitMs: number
   close(): void
 }
@@ -35,50 +35,52 @@ interface Overlay {
 const overlays = new Set<Overlay>()
 const closedCounts = { waiting: 0, modal: 0, toast: 0 }
 
-const isForgotten = ({ renewedAt, limitMs }: Overlay, now: number): boolean => now - renewedAt >= limitMs
+const hasTimedOut = ({ renewedAt, limitMs }: Overlay, now: number): boolean => now - renewedAt >= limitMs
 
-function add(kind: Kind, title: string, limitMs: number, close = () => {}): Overlay {
+function addOverlay(kind: OverlayKind, title: string, limitMs: number, close = () => {}): Overlay {
   const now = performance.now()
   const overlay = { kind, title, since: now, renewedAt: now, limitMs, close }
   overlays.add(overlay)
   return overlay
 }
 
-const watchWaiting: MethodWrapper<FeedbackService['wait']> = (wait, title) => {
-  const box = wait(title)
-  const overlay = add('waiting', title, HARD_TIMEOUT_MS, () => box.close())
+const trackLoadingMask: MethodWrapper<FeedbackService['wait']> = (wait, title) => {
+  const mask = wait(title)
+  const overlay = addOverlay('waiting', title, HARD_TIMEOUT_MS, () => mask.close())
   return {
     title(text) {
       overlay.title = text
       overlay.renewedAt = performance.now()
-      box.title(text)
+      mask.title(text)
     },
     close() {
       overlays.delete(overlay)
-      box.close()
+      mask.close()
     },
   }
 }
 
-async function untilAnswered<Answer>(title: string, answer: Promise<Answer>): Promise<Answer> {
-  const overlay = add('modal', title, Number.POSITIVE_INFINITY)
+async function trackDialog<Answer>(title: string, answer: Promise<Answer>): Promise<Answer> {
+  const overlay = addOverlay('modal', title, Number.POSITIVE_INFINITY)
   return answer.finally(() => overlays.delete(overlay))
 }
 
-function forgetToast(): void {
+function untrackToast(): void {
   for (const overlay of overlays) if (overlay.kind === 'toast') overlays.delete(overlay)
 }
 
-const watchToast: MethodWrapper<FeedbackService['toast']> = (toast, options) => {
-  // It takes the place of the one before.
-  forgetToast()
+const trackToast: MethodWrapper<FeedbackService['toast']> = (toast, options) => {
+  // The new message replaces the last one.
+  untrackToast()
   toast(options)
   if (!options.mask) return
-  add('toast', options.text, getToastDuration(options) + TOAST_GRACE_MS, () => platform.feedback.closeToast())
+  addOverlay('toast', options.text, getToastDuration(options) + TOAST_GRACE_MS, () =>
+    platform.feedback.closeToast(),
+  )
 }
 
-const watchToastEnd: MethodWrapper<FeedbackService['closeToast']> = (closeToast) => {
-  forgetToast()
+const trackToastEnd: MethodWrapper<FeedbackService['closeToast']> = (closeToast) => {
+  untrackToast()
   closeToast()
 }
 
@@ -89,45 +91,45 @@ export const getOpenOverlays = () =>
     heldMs: Math.round(performance.now() - since),
   }))
 
-function closeByForce(overlay: Overlay, kind: Kind | 'manual' = overlay.kind): void {
+function forceClose(overlay: Overlay, kind: OverlayKind | 'manual' = overlay.kind): void {
   overlays.delete(overlay)
   overlay.close()
   closedCounts[overlay.kind]++
   const heldMs = Math.round(performance.now() - overlay.since)
   const details = { kind, title: maskPersonalData(overlay.title), heldMs, page: getCurrentPagePath() }
-  fileLogger.error(TAG, FORGOTTEN[overlay.kind], details)
+  fileLogger.error(LOG_TAG, TIMEOUT_MESSAGES[overlay.kind], details)
 }
 
-function check(lateMs: number): void {
+function closeTimedOutOverlays(lateMs: number): void {
   for (const overlay of [...overlays]) {
-    // While the thread was busy, nobody could renew anything.
+    // A busy thread can't renew its masks, so that time doesn't count.
     overlay.renewedAt += Math.max(0, lateMs)
-    if (isForgotten(overlay, performance.now())) closeByForce(overlay)
+    if (hasTimedOut(overlay, performance.now())) forceClose(overlay)
   }
 }
 
-/** For whoever can't wait. Questions stay: only an answer ends them. */
+/** Closes all loading masks and messages at once. Questions stay open, because only an answer can end them. */
 export function forceCloseOverlays() {
-  const open = getOpenOverlays()
-  const waiting = open.findLast(({ kind }) => kind === 'waiting')
-  for (const overlay of [...overlays]) if (overlay.kind !== 'modal') closeByForce(overlay, 'manual')
+  const openOverlays = getOpenOverlays()
+  const loadingMask = openOverlays.findLast(({ kind }) => kind === 'waiting')
+  for (const overlay of [...overlays]) if (overlay.kind !== 'modal') forceClose(overlay, 'manual')
   return {
-    closed: waiting !== undefined,
-    title: waiting?.title ?? '',
-    heldMs: waiting?.heldMs ?? 0,
-    toast: open.some(({ kind }) => kind === 'toast'),
+    closed: loadingMask !== undefined,
+    title: loadingMask?.title ?? '',
+    heldMs: loadingMask?.heldMs ?? 0,
+    toast: openOverlays.some(({ kind }) => kind === 'toast'),
   }
 }
 
 export function getOverlayGuardState() {
-  const open = getOpenOverlays()
-  const top = open.findLast(({ kind }) => kind !== 'toast')
-  const toast = open.find(({ kind }) => kind === 'toast')
+  const openOverlays = getOpenOverlays()
+  const topOverlay = openOverlays.findLast(({ kind }) => kind !== 'toast')
+  const toast = openOverlays.find(({ kind }) => kind === 'toast')
   return {
-    active: top !== undefined,
-    kind: top?.kind ?? '',
-    title: top?.title ?? '',
-    heldMs: top?.heldMs ?? 0,
+    active: topOverlay !== undefined,
+    kind: topOverlay?.kind ?? '',
+    title: topOverlay?.title ?? '',
+    heldMs: topOverlay?.heldMs ?? 0,
     autoClosed: closedCounts.waiting,
     hardTimeoutMs: HARD_TIMEOUT_MS,
     toast: {
@@ -142,13 +144,13 @@ export function getOverlayGuardState() {
 
 export function installOverlayGuard(): void {
   const { feedback, runtime } = platform
-  wrapMethod(feedback, 'wait', watchWaiting)
-  wrapMethod(feedback, 'ask', (ask, question) => untilAnswered(question.title, ask(question)))
-  wrapMethod(feedback, 'choose', (choose, items, title = '') => untilAnswered(title, choose(items, title)))
-  wrapMethod(feedback, 'decide', (decide, decision) => untilAnswered(decision.title, decide(decision)))
-  wrapMethod(feedback, 'toast', watchToast)
-  wrapMethod(feedback, 'closeToast', watchToastEnd)
-  repeatWhileVisible(CHECK_INTERVAL_MS, check)
+  wrapMethod(feedback, 'wait', trackLoadingMask)
+  wrapMethod(feedback, 'ask', (ask, question) => trackDialog(question.title, ask(question)))
+  wrapMethod(feedback, 'choose', (choose, items, title = '') => trackDialog(title, choose(items, title)))
+  wrapMethod(feedback, 'decide', (decide, decision) => trackDialog(decision.title, decide(decision)))
+  wrapMethod(feedback, 'toast', trackToast)
+  wrapMethod(feedback, 'closeToast', trackToastEnd)
+  repeatWhileVisible(CHECK_INTERVAL_MS, closeTimedOutOverlays)
   runtime.onShow(() => {
     for (const overlay of overlays) overlay.renewedAt = performance.now()
   })

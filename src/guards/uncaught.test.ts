@@ -5,12 +5,12 @@ import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { logError } from './uncaught'
 
-it('keeps what nobody caught, cut short and without a name, and a flood of it only in part', async () => {
+it('saves uncaught errors, shortened and masked, but only some of many equal ones', async () => {
   installTestPlatform()
   await platform.navigation.open('/list?certNumId=330106195203011234')
-  const early = logError('app_error', new TypeError(`{"residentName":"王秀英"} ${'x'.repeat(6_000)}`))
+  const earlyError = logError('app_error', new TypeError(`{"residentName":"王秀英"} ${'x'.repeat(6_000)}`))
   await prepareDatabase()
-  await early
+  await earlyError
   for (let i = 0; i < 50; i++) await logError('promise_reject', { errMsg: 'request:fail' })
   const rows = await sqlModel('SELECT * FROM systemErrorLog ORDER BY id')
   expect(rows).toHaveLength(4)

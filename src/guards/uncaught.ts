@@ -1,4 +1,4 @@
-/** Keeps what nobody caught: in the log, and in a table for whoever looks for the reason later. */
+/** Saves uncaught errors in the log and in the database, for later analysis. */
 import { errorText } from '@/common/errors'
 import { maskPersonalData } from '@/common/mask'
 import { addModel } from '@/database/connection'
@@ -7,25 +7,25 @@ import { fileLogger } from '@/logging/file-logger'
 import { governor } from '@/logging/governor'
 import { getCurrentPagePath } from '@/navigation/page-stack'
 
-const MESSAGE_LENGTH = 5_000
-const STACK_LENGTH = 2_000
+const MAX_MESSAGE_LENGTH = 5_000
+const MAX_STACK_LENGTH = 2_000
 
 export async function logError(type: 'app_error' | 'promise_reject', error: unknown): Promise<void> {
   const message = maskPersonalData(errorText(error))
   const stack = maskPersonalData((error instanceof Error && error.stack) || '')
   const tag = type === 'app_error' ? 'APP-ERROR' : 'APP-PROMISE'
   fileLogger.error(tag, [message, stack].filter(Boolean).join('\n'))
-  // What fails with every frame must not keep the doctor's records waiting.
+  // An error that repeats all the time would otherwise delay the saving of records.
   if (!governor.admit({ channel: 'file', level: 'error', key: [type, message] })) return
   const row = {
     error_type: type,
-    error_message: message.slice(0, MESSAGE_LENGTH),
-    stack_trace: stack.slice(0, STACK_LENGTH),
+    error_message: message.slice(0, MAX_MESSAGE_LENGTH),
+    stack_trace: stack.slice(0, MAX_STACK_LENGTH),
     page_route: getCurrentPagePath(),
     device_info: '',
     create_time: new Date().toISOString(),
   }
-  // A failure here would be the next uncaught error.
+  // Ignores failures, because each would cause another uncaught error.
   await waitForSqliteReady()
     .then(() => addModel('systemErrorLog', row))
     .catch(() => {})

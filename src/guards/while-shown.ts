@@ -1,22 +1,22 @@
 import { platform } from '@/platform'
 
 /**
- * Runs the work every so often, and tells it how late it comes: for so long the page's thread was busy. Nothing runs
- * while the application is hidden, where the browser itself makes every timer late. Answers what ends it.
+ * Runs the work at regular intervals. `lateMs` is how late it runs because the main thread was busy. Pauses while the
+ * application is hidden, because browsers delay timers then. Returns the function that stops it.
  */
-export function repeatWhileVisible(everyMs: number, work: (lateMs: number) => void): () => void {
+export function repeatWhileVisible(intervalMs: number, work: (lateMs: number) => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
-  let due = 0
+  let dueAt = 0
   const pause = () => clearTimeout(timer)
   function resume() {
     pause()
-    // Not the time of day, which may be set.
-    due = performance.now() + everyMs
-    timer = setTimeout(run, everyMs)
+    // `Date.now()` would jump if the clock is set.
+    dueAt = performance.now() + intervalMs
+    timer = setTimeout(run, intervalMs)
   }
   function run() {
     try {
-      work(Math.round(performance.now() - due))
+      work(Math.round(performance.now() - dueAt))
     } finally {
       resume()
     }

@@ -1,50 +1,50 @@
-/** Makes closed pages heavy on purpose, or fills the memory, to see in the figures what is given back. */
+/** Attaches large texts to closed pages or fills the memory, to see whether the browser frees it. */
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { logLeakProbe } from './flags'
 
 const MAX_PAYLOAD_KB = 8_192
-const USUAL_PAYLOAD_KB = 256
-const BLOCK_NUMBERS = 131_072
+const DEFAULT_PAYLOAD_KB = 256
+const NUMBERS_PER_BLOCK = 131_072
 const PIECE_KB = 64
-const NOTE_EVERY = 4
+const ATTACHES_PER_LOG = 4
 
-const TARGETS = ['inst', 'data', 'ctrl'] as const
-type Target = (typeof TARGETS)[number]
+const PAYLOAD_TARGETS = ['inst', 'data', 'ctrl'] as const
+type PayloadTarget = (typeof PAYLOAD_TARGETS)[number]
 
-const state = { target: 'off' as Target | 'off', kb: 0, execs: 0, attaches: 0 }
+const state = { target: 'off' as PayloadTarget | 'off', kb: 0, execs: 0, attaches: 0 }
 export const getCanaryState = () => ({ ...state })
 
-const clamp = (given: string | undefined, least: number, most: number, usual: number) =>
-  Math.min(most, Math.max(least, Math.trunc(Number(given)) || usual))
+const parseClamped = (text: string | undefined, min: number, max: number, defaultValue: number) =>
+  Math.min(max, Math.max(min, Math.trunc(Number(text)) || defaultValue))
 
-/** Hangs the payload on the closed page, on what it was given, or on nothing, for comparison. */
+/** Attaches the payload to the closed page, to its parameters, or to nothing, for comparison. */
 export function attachPayload(instance: object, data: object): void {
   const { target, kb } = state
   if (target === 'off') return
   const __leakCanaryPayload = 'K'.repeat(kb * 1_024)
   if (target !== 'ctrl') Object.assign(target === 'inst' ? instance : data, { __leakCanaryPayload })
   state.attaches++
-  if (state.attaches % NOTE_EVERY === 1)
+  if (state.attaches % ATTACHES_PER_LOG === 1)
     logLeakProbe('canary', { evt: 'attach', landed: target, kb, attaches: state.attaches })
 }
 
-function choosePayload(name: string | undefined, kb: string | undefined) {
-  state.target = TARGETS.find((target) => target === name) ?? 'off'
-  state.kb = state.target === 'off' ? 0 : clamp(kb, 0, MAX_PAYLOAD_KB, USUAL_PAYLOAD_KB)
+function setPayload(name: string | undefined, kb: string | undefined) {
+  state.target = PAYLOAD_TARGETS.find((target) => target === name) ?? 'off'
+  state.kb = state.target === 'off' ? 0 : parseClamped(kb, 0, MAX_PAYLOAD_KB, DEFAULT_PAYLOAD_KB)
   return { target: state.target, kb: state.kb }
 }
 
 function fillMemory(mb: string | undefined) {
   const start = performance.now()
-  const blocks = Array.from({ length: clamp(mb, 1, 512, 64) }, () =>
-    new Array<number>(BLOCK_NUMBERS).fill(1.5),
+  const blocks = Array.from({ length: parseClamped(mb, 1, 512, 64) }, () =>
+    new Array<number>(NUMBERS_PER_BLOCK).fill(1.5),
   )
   return { mode: 'blocks', blocks: blocks.length, ms: Math.round(performance.now() - start) }
 }
 
 function churnMemory(mb: string | undefined) {
   const start = performance.now()
-  const churnMB = clamp(mb, 1, 512, 64)
+  const churnMB = parseClamped(mb, 1, 512, 64)
   const pieces = (churnMB * 1_024) / PIECE_KB
   let sink = 0
   for (let piece = 0; piece < pieces; piece++) {
@@ -60,7 +60,7 @@ function churnMemory(mb: string | undefined) {
   }
 }
 
-function sizeOf(value: unknown): number {
+function getSize(value: unknown): number {
   if (typeof value === 'string' || Array.isArray(value)) return value.length
   if (value instanceof Map || value instanceof Set) return value.size
   return typeof value === 'object' && value !== null ? Object.keys(value).length : 0
@@ -69,21 +69,23 @@ function sizeOf(value: unknown): number {
 function listGlobals(count: string | undefined) {
   const sizes = Object.keys(globalThis).map((k) => ({
     k: k.slice(0, 48),
-    n: sizeOf(Reflect.get(globalThis, k)),
+    n: getSize(Reflect.get(globalThis, k)),
   }))
-  const largest = sizes.filter(({ n }) => n > 0).sort((a, b) => b.n - a.n)
-  return { globals: largest.slice(0, clamp(count, 1, 200, 40)) }
+  const sortedSizes = sizes.filter(({ n }) => n > 0).sort((a, b) => b.n - a.n)
+  return { globals: sortedSizes.slice(0, parseClamped(count, 1, 200, 40)) }
 }
 
 const COMMANDS: Record<string, (...words: string[]) => object> = {
-  canary: choosePayload,
+  canary: setPayload,
   pressure: fillMemory,
   churn: churnMemory,
   globals: listGlobals,
   mark: (...words) => ({ text: words.join(' ').slice(0, 135) }),
 }
 
-/** "canary inst 512", "pressure 64", "churn 64", "globals 40", "mark before the second visit". */
+/**
+ * Runs a command such as "canary inst 512", "pressure 64", "churn 64", "globals 40" or "mark before the second visit".
+ */
 export function runLeakCommand(text: string): object | undefined {
   const cmd = text.trim()
   if (!cmd) return undefined

@@ -1,4 +1,4 @@
-/** Follows closed pages: one that is still there a while after the browser has cleaned up is held by somebody. */
+/** Tracks closed pages. If the browser doesn't free one after a while, other code still refers to it. */
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { getPageStack } from '@/navigation/page-stack'
 import { countGuardedPages } from '@/navigation/unsaved-changes'
@@ -9,64 +9,64 @@ import { attachPayload, getCanaryState } from './canary'
 import { logLeakProbe } from './flags'
 
 const TICK_MS = 5_000
-/** It is written when something has changed, or else this seldom. */
-const WRITE_EVERY = 6
+/** An unchanged census is logged only every sixth time. */
+const UNCHANGED_LOG_INTERVAL = 6
 
-const closed: { tag: string; held: WeakRef<object> }[] = []
-const listeners: Record<string, number> = {}
+const closedObjects: { tag: string; held: WeakRef<object> }[] = []
+const listenerCounts: Record<string, number> = {}
 
 const countListeners: MethodWrapper<EventsService['on']> = (on, name, listener) => {
   const stop = on(name, listener)
-  let isOn = true
-  listeners[name] = (listeners[name] ?? 0) + 1
+  let isActive = true
+  listenerCounts[name] = (listenerCounts[name] ?? 0) + 1
   return () => {
-    if (isOn) listeners[name]!--
-    isOn = false
+    if (isActive) listenerCounts[name]!--
+    isActive = false
     stop()
   }
 }
 
-const countByTag = (entries: typeof closed) => {
+const countByTag = (entries: typeof closedObjects) => {
   const counts: Record<string, number> = {}
   for (const { tag } of entries) counts[tag] = (counts[tag] ?? 0) + 1
   return counts
 }
 
 function takeRetentionCensus() {
-  const alive = closed.filter(({ held }) => held.deref())
+  const remainingObjects = closedObjects.filter(({ held }) => held.deref())
   return {
-    total: closed.length,
-    alive: alive.length,
-    aliveByTag: countByTag(alive),
-    registeredByTag: countByTag(closed),
-    listeners: { ...listeners },
+    total: closedObjects.length,
+    alive: remainingObjects.length,
+    aliveByTag: countByTag(remainingObjects),
+    registeredByTag: countByTag(closedObjects),
+    listeners: { ...listenerCounts },
     guardedPages: countGuardedPages(),
     canary: getCanaryState(),
     stackLen: getPageStack().depth,
   }
 }
 
-/** Answers what ends it. */
+/** Returns the function that stops the tracking. */
 export function startRetentionCensus(): () => void {
   const stopCounting = wrapMethod(platform.events, 'on', countListeners)
-  const stopFollowing = platform.events.on('pageClosed', ({ instance, page }) => {
-    closed.push({ tag: page.route, held: new WeakRef(instance) })
-    closed.push({ tag: `${page.route} data`, held: new WeakRef(page.query) })
+  const stopTracking = platform.events.on('pageClosed', ({ instance, page }) => {
+    closedObjects.push({ tag: page.route, held: new WeakRef(instance) })
+    closedObjects.push({ tag: `${page.route} data`, held: new WeakRef(page.query) })
     attachPayload(instance, page.query)
   })
-  let before = ''
+  let previousText = ''
   let tick = 0
   const stopTicking = repeatWhileVisible(TICK_MS, () => {
     const census = takeRetentionCensus()
     const text = JSON.stringify(census)
-    if (text !== before || tick % WRITE_EVERY === 0) logLeakProbe('census', census)
-    before = text
+    if (text !== previousText || tick % UNCHANGED_LOG_INTERVAL === 0) logLeakProbe('census', census)
+    previousText = text
     tick++
   })
   exposeToConsole({ __retentionCensus: takeRetentionCensus })
   return () => {
     stopCounting?.()
-    stopFollowing()
+    stopTracking()
     stopTicking()
   }
 }

@@ -1,67 +1,75 @@
-/** Counts the operations that fill memory when they run too often, and where they are called from. */
+/** Counts the operations that fill the memory if they run too often, and records their callers. */
 import { maskPersonalData } from '@/common/mask'
 import { platform } from '@/platform'
 import { wrapMethod } from '@/platform/wrap'
 
-const SAMPLE_EVERY = 25
-const LARGE_TEXT = 100_000
-const MAX_KEYS = 60
-const KEY_LENGTH = 260
-/** Of the counting itself, in a stack trace. */
+const CALLS_PER_SAMPLE = 25
+const LARGE_VALUE_SIZE = 100_000
+const MAX_CALLERS = 60
+const MAX_CALLER_LENGTH = 260
+/** The first lines of a stack trace, which belong to the counting itself. */
 const OWN_FRAMES = 5
 const CALLER_FRAMES = 3
 
-interface Count {
+interface OperationCount {
   n: number
-  /** Characters of texts, items of lists. */
+  /** Total length of the processed texts and lists. */
   size: number
   ms: number
-  /** How often a sample came from there. */
+  /** The number of samples by caller. */
   callers: Map<string, number>
 }
 
-const counts = new Map<string, Count>()
-/** What the counting itself does isn't counted. */
+const operationCounts = new Map<string, OperationCount>()
+/** Prevents the counting from counting its own operations. */
 let isCounting = false
 
-function callers(): string {
+function describeCallers(): string {
   const frames = new Error().stack?.split('\n').slice(OWN_FRAMES, OWN_FRAMES + CALLER_FRAMES) ?? []
   return frames.map((frame) => frame.trim()).join('|')
 }
 
-function addTo(found: Map<string, number>, key: string): void {
-  const known = found.get(key)
-  if (known !== undefined || found.size < MAX_KEYS) found.set(key, (known ?? 0) + 1)
+function incrementCaller(callerCounts: Map<string, number>, key: string): void {
+  const currentCount = callerCounts.get(key)
+  if (currentCount !== undefined || callerCounts.size < MAX_CALLERS)
+    callerCounts.set(key, (currentCount ?? 0) + 1)
 }
 
-const sizeOf = (value: unknown) => (typeof value === 'string' || Array.isArray(value) ? value.length : 0)
+const getSize = (value: unknown) => (typeof value === 'string' || Array.isArray(value) ? value.length : 0)
 
-function count(name: string, args: readonly unknown[], result: unknown, ms: number): void {
-  const known = counts.get(name) ?? { n: 0, size: 0, ms: 0, callers: new Map() }
-  counts.set(name, known)
-  const size = sizeOf(args[0]) || sizeOf(result)
-  known.n++
-  known.size += size
-  known.ms += ms
-  if (known.n % SAMPLE_EVERY !== 1 && size < LARGE_TEXT) return
+function countOperation(name: string, args: readonly unknown[], result: unknown, ms: number): void {
+  const operationCount = operationCounts.get(name) ?? { n: 0, size: 0, ms: 0, callers: new Map() }
+  operationCounts.set(name, operationCount)
+  const size = getSize(args[0]) || getSize(result)
+  operationCount.n++
+  operationCount.size += size
+  operationCount.ms += ms
+  if (operationCount.n % CALLS_PER_SAMPLE !== 1 && size < LARGE_VALUE_SIZE) return
   const statement = name.startsWith('sql')
     ? `|SQL:${maskPersonalData(String(args[1]).replace(/\s+/g, ' '))}`
     : ''
-  addTo(known.callers, `${callers()}${statement.slice(0, 80)}`.slice(0, KEY_LENGTH))
+  incrementCaller(
+    operationCount.callers,
+    `${describeCallers()}${statement.slice(0, 80)}`.slice(0, MAX_CALLER_LENGTH),
+  )
 }
 
-type Call = (...args: never[]) => unknown
+type Method = (...args: never[]) => unknown
 
-function watch<Name extends string>(category: string, target: Record<Name, Call>, names: readonly Name[]) {
-  const calls: Record<string, Call> = target
+function countCalls<Name extends string>(
+  category: string,
+  target: Record<Name, Method>,
+  names: readonly Name[],
+) {
+  const methods: Record<string, Method> = target
   return names.map((name) =>
-    wrapMethod(calls, name, (call, ...args) => {
+    wrapMethod(methods, name, (call, ...args) => {
       if (isCounting) return call(...args)
       const start = performance.now()
       const result = call(...args)
       isCounting = true
       try {
-        count(`${category}.${name}`, args, result, performance.now() - start)
+        countOperation(`${category}.${name}`, args, result, performance.now() - start)
       } finally {
         isCounting = false
       }
@@ -70,28 +78,28 @@ function watch<Name extends string>(category: string, target: Record<Name, Call>
   )
 }
 
-/** Answers what ends it. */
+/** Returns the function that stops the counting. */
 export function countOperations(): () => void {
-  const ends = [
-    watch('json', JSON, ['parse', 'stringify']),
-    watch('arr', Array.prototype, ['map', 'filter', 'forEach', 'reduce', 'slice', 'sort', 'concat']),
-    watch('store', platform.storage, ['get', 'set']),
-    watch('sql', platform.sqlite, ['query', 'run']),
-    watch('req', platform.http, ['request']),
-    watch('timer', globalThis, ['setTimeout', 'setInterval']),
-    watch('event', platform.events, ['on', 'emit']),
+  const cleanups = [
+    countCalls('json', JSON, ['parse', 'stringify']),
+    countCalls('arr', Array.prototype, ['map', 'filter', 'forEach', 'reduce', 'slice', 'sort', 'concat']),
+    countCalls('store', platform.storage, ['get', 'set']),
+    countCalls('sql', platform.sqlite, ['query', 'run']),
+    countCalls('req', platform.http, ['request']),
+    countCalls('timer', globalThis, ['setTimeout', 'setInterval']),
+    countCalls('event', platform.events, ['on', 'emit']),
   ].flat()
   return () => {
-    for (const end of ends) end?.()
+    for (const cleanUp of cleanups) cleanUp?.()
   }
 }
 
-/** The dearest callers of each operation. */
+/** Returns the counts of each operation, with its three most frequent callers. */
 export function describeOperations() {
   isCounting = true
   try {
     return Object.fromEntries(
-      [...counts].map(([name, { n, size, ms, callers }]) => [
+      [...operationCounts].map(([name, { n, size, ms, callers }]) => [
         name,
         { n, size, ms: Math.round(ms), callers: [...callers].sort(([, a], [, b]) => b - a).slice(0, 3) },
       ]),

@@ -1,29 +1,29 @@
 /**
- * For whoever hunts a memory leak: `__leakFlags({ profileHooks: true })` in the developer console switches its parts on for
- * the next starts, `__leakFlags({})` all of them off.
+ * Switches for finding memory leaks. `__leakFlags({ profileHooks: true })` in the browser's console turns one on from
+ * the next start, and `__leakFlags({})` turns all off.
  */
 import { isRecord } from '@/common/values'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { platform } from '@/platform'
 
-const KEY = 'leakflags'
-const PREFIX = 'jsheap-'
+const FLAGS_KEY = 'leakflags'
+const LEAK_LOG_PREFIX = 'jsheap-'
 
 interface LeakProbeFlags {
-  /** Starts on an empty page: what still grows there has nothing to do with the pages. */
+  /** Starts with an empty page, to see whether the memory grows even without the pages. */
   blankHome: boolean
-  /** The home page stays without its cards. */
+  /** Shows no cards on the home page. */
   skipIndexInit: boolean
-  /** Looks for no devices. */
+  /** Doesn't connect to measuring devices. */
   skipTopWindow: boolean
-  /** Counts, samples and follows what closed pages leave behind. */
+  /** Counts operations, records the memory usage, and tracks closed pages. */
   profileHooks: boolean
 }
 
 export function getLeakProbeFlags(): LeakProbeFlags {
-  const stored = platform.storage.get(KEY)
-  const isOn = (flag: keyof LeakProbeFlags) => isRecord(stored) && stored[flag] === true
+  const storedFlags = platform.storage.get(FLAGS_KEY)
+  const isOn = (flag: keyof LeakProbeFlags) => isRecord(storedFlags) && storedFlags[flag] === true
   return {
     blankHome: isOn('blankHome'),
     skipIndexInit: isOn('skipIndexInit'),
@@ -33,13 +33,13 @@ export function getLeakProbeFlags(): LeakProbeFlags {
 }
 
 export const logLeakProbe = (kind: string, details: object): void =>
-  fileLogger.writeRawLine(PREFIX, JSON.stringify({ kind, ...details }))
+  fileLogger.writeRawLine(LEAK_LOG_PREFIX, JSON.stringify({ kind, ...details }))
 
 exposeToConsole({
   __leakFlags(flags?: Partial<LeakProbeFlags>) {
-    if (flags) platform.storage.set(KEY, flags)
+    if (flags) platform.storage.set(FLAGS_KEY, flags)
     return getLeakProbeFlags()
   },
-  /** What was found today. */
-  __leakLines: () => fileLogger.readLogs(1, PREFIX),
+  /** Returns today's log lines. */
+  __leakLines: () => fileLogger.readLogs(1, LEAK_LOG_PREFIX),
 })

@@ -1,6 +1,6 @@
 /**
- * Looks for why a page scrolls and answers no tap although its thread is idle: something covers it, or it has just been
- * held up by its storage. It only reports; `overlays.ts` closes.
+ * Reports why a page scrolls but doesn't respond to taps: an overlay has covered it for too long, or storage accesses
+ * have blocked the thread. `overlays.ts` closes such overlays.
  */
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { getOpenOverlays } from '../overlays'
@@ -11,7 +11,7 @@ const REPORT_COOLDOWN_MS = 30_000
 
 const NEVER = Number.NEGATIVE_INFINITY
 
-const watched = {
+const overlayChecks = {
   waiting: {
     stuckAfterMs: STUCK_LOADING_MS,
     reportedAt: NEVER,
@@ -29,27 +29,28 @@ const watched = {
 }
 let lastTouchAt = 0
 
-const findOpen = (kind: keyof typeof watched) => getOpenOverlays().find((overlay) => overlay.kind === kind)
+const findOpenOverlay = (kind: keyof typeof overlayChecks) =>
+  getOpenOverlays().find((overlay) => overlay.kind === kind)
 
 export function checkStuckOverlays(): void {
   const now = performance.now()
   for (const kind of ['waiting', 'modal'] as const) {
-    const watch = watched[kind]
-    const overlay = findOpen(kind)
-    if (!overlay) watch.reportedAt = NEVER
-    else if (overlay.heldMs >= watch.stuckAfterMs && now - watch.reportedAt > REPORT_COOLDOWN_MS) {
-      watch.reportedAt = now
-      watch.reports++
+    const check = overlayChecks[kind]
+    const overlay = findOpenOverlay(kind)
+    if (!overlay) check.reportedAt = NEVER
+    else if (overlay.heldMs >= check.stuckAfterMs && now - check.reportedAt > REPORT_COOLDOWN_MS) {
+      check.reportedAt = now
+      check.reports++
       const seconds = Math.floor(overlay.heldMs / 1_000)
-      console.error(watch.complaint(seconds, overlay.title), { stuckCount: watch.reports })
+      console.error(check.complaint(seconds, overlay.title), { stuckCount: check.reports })
     }
   }
 }
 
 export function getDiagnostics() {
   rollStorageWindow()
-  const loading = findOpen('waiting')
-  const modal = findOpen('modal')
+  const loading = findOpenOverlay('waiting')
+  const modal = findOpenOverlay('modal')
   return {
     结论提示:
       loading || modal
@@ -58,24 +59,27 @@ export function getDiagnostics() {
     最近一次触摸: lastTouchAt ? `${Math.round((Date.now() - lastTouchAt) / 1_000)}s 前` : '未记录',
     遮罩: { loading: loading ?? '未开启', modal: modal ?? '未开启' },
     同步存储: describeStorage(),
-    累计告警: { stuckLoadingReports: watched.waiting.reports, stuckModalReports: watched.modal.reports },
+    累计告警: {
+      stuckLoadingReports: overlayChecks.waiting.reports,
+      stuckModalReports: overlayChecks.modal.reports,
+    },
     说明: '长时间高于每秒 50ms，说明除日志外还有大的数据在同步读写（A 类停顿的来源之一）。判断时看“上次压力告警”，它是那一秒的排名；累计排名含启动时的一次性读取，不代表当前负载。',
   }
 }
 
-/** Answers what ends it. */
+/** Returns the function that stops the tracking. */
 export function trackLastTouch(): () => void {
-  const note = () => {
+  const updateLastTouch = () => {
     lastTouchAt = Date.now()
   }
-  addEventListener('pointerdown', note, { capture: true, passive: true })
-  return () => removeEventListener('pointerdown', note, { capture: true })
+  addEventListener('pointerdown', updateLastTouch, { capture: true, passive: true })
+  return () => removeEventListener('pointerdown', updateLastTouch, { capture: true })
 }
 
 exposeToConsole({
   __diag() {
-    const found = getDiagnostics()
-    console.log(found)
-    return found
+    const diagnostics = getDiagnostics()
+    console.log(diagnostics)
+    return diagnostics
   },
 })

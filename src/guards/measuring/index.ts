@@ -1,4 +1,4 @@
-/** Measures every second and every stored value, which only somebody who looks into a problem needs. */
+/** Measures stalls and storage accesses while the debugging tools are on. */
 import { areDebugToolsOn, subscribeToDebugTools } from '@/config/debug-tools'
 import { repeatWhileVisible } from '../while-shown'
 import { checkStuckOverlays, trackLastTouch } from './freezes'
@@ -7,26 +7,26 @@ import { measureStorage, rollStorageWindow } from './storage-load'
 
 const TICK_MS = 1_000
 
-function tick(lateMs: number): void {
+function runChecks(lateMs: number): void {
   recordStall(lateMs)
   rollStorageWindow()
   checkStuckOverlays()
 }
 
-/** Answers what ends it. */
+/** Returns the function that stops the measuring. */
 function startMeasuring(): () => void {
-  const ends = [measureStorage(), trackLastTouch(), repeatWhileVisible(TICK_MS, tick)]
+  const cleanups = [measureStorage(), trackLastTouch(), repeatWhileVisible(TICK_MS, runChecks)]
   return () => {
-    for (const end of ends) end()
+    for (const cleanUp of cleanups) cleanUp()
   }
 }
 
 export function measureWithDebugTools(): void {
   let stop: (() => void) | undefined
-  const follow = () => {
+  const startOrStop = () => {
     stop?.()
     stop = areDebugToolsOn() ? startMeasuring() : undefined
   }
-  subscribeToDebugTools(follow)
-  follow()
+  subscribeToDebugTools(startOrStop)
+  startOrStop()
 }

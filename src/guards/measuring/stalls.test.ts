@@ -5,26 +5,26 @@ import { installTestPlatform } from '@/platform/testing'
 import { getStallStats, getStallText, recordStall } from './stalls'
 import { getStorageLoad, measureStorage } from './storage-load'
 
-const complaints: string[] = []
+const reports: string[] = []
 
 beforeEach(() => {
   vi.useFakeTimers()
   installTestPlatform()
-  complaints.length = 0
-  vi.spyOn(console, 'error').mockImplementation((text) => void complaints.push(text))
+  reports.length = 0
+  vi.spyOn(console, 'error').mockImplementation((text) => void reports.push(text))
 })
 afterEach(() => {
   vi.restoreAllMocks()
   vi.useRealTimers()
 })
 
-it('records stalls with their length, and reports those that follow each other together', () => {
+it('records every stall, but reports those within 15 seconds together', () => {
   expect(getStallText()).toBe('(未记录到主线程停顿)')
   for (const lateMs of [499, 500, 700, 900]) recordStall(lateMs)
   vi.advanceTimersByTime(15_000)
   recordStall(600)
   expect(getStallStats()).toEqual({ stalls: 4, worstMs: 900, totalStallMs: 2_700, recorded: 4 })
-  expect(complaints).toEqual([
+  expect(reports).toEqual([
     expect.stringContaining('主线程停顿 500ms'),
     expect.stringMatching(/主线程停顿 600ms.*（另有 2 次同类停顿被合并）/),
   ])
@@ -32,19 +32,19 @@ it('records stalls with their length, and reports those that follow each other t
   expect(governor.isSurvivalMode()).toBe(true)
 })
 
-it('finds the stored value that holds the thread up, and stands aside again', () => {
+it('finds the storage key that blocks the thread, and removes its wrappers when it stops', () => {
   const { get } = platform.storage
   platform.storage.get = (key) => {
     if (key === 'picture') vi.advanceTimersByTime(30)
     return get(key)
   }
-  const slow = platform.storage.get
+  const slowGet = platform.storage.get
   const stop = measureStorage()
   for (const key of ['picture', 'name', 'picture']) platform.storage.get(key)
   expect(getStorageLoad().topKeys).toMatchObject([{ key: '读:picture', ms: 60, 次数: 2, 单次最高: 30 }])
   vi.advanceTimersByTime(1_000 - 60)
   platform.storage.set('name', 'a')
-  expect(complaints).toEqual([expect.stringContaining('3 次读 + 0 次写，累计 60.0ms（折合 60 ms/秒')])
+  expect(reports).toEqual([expect.stringContaining('3 次读 + 0 次写，累计 60.0ms（折合 60 ms/秒')])
   stop()
-  expect([platform.storage.get, getStorageLoad().readsPerSec]).toEqual([slow, 3])
+  expect([platform.storage.get, getStorageLoad().readsPerSec]).toEqual([slowGet, 3])
 })

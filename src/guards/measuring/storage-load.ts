@@ -1,11 +1,13 @@
-/** Measures how long the page's thread spends on stored values: reading or writing a large one again and again blocks it. */
+/**
+ * Measures how long storage accesses block the main thread. Large values take long if they are read or written often.
+ */
 import { platform, type StorageService } from '@/platform'
 import { type MethodWrapper, wrapMethod } from '@/platform/wrap'
 
 const WINDOW_MS = 1_000
 const STORAGE_MS_PER_SEC_WARN = 50
 const REPORT_COOLDOWN_MS = 30_000
-/** A shorter call is counted, but not laid to its key's charge. */
+/** Shorter accesses are counted, but not listed by key. */
 const KEY_COST_MIN_MS = 2
 const TOP_KEYS_MAX = 12
 
@@ -14,135 +16,136 @@ interface Cost {
   ms: number
   longest: number
 }
-type Kind = '读' | '写'
+type AccessKind = '读' | '写'
 
-const NOTHING: Cost = { count: 0, ms: 0, longest: 0 }
-const noLoad = (): Record<Kind, Cost> => ({ 读: NOTHING, 写: NOTHING })
-const add = ({ count, ms, longest }: Cost, took: number): Cost => ({
+const NO_COST: Cost = { count: 0, ms: 0, longest: 0 }
+const createLoad = (): Record<AccessKind, Cost> => ({ 读: NO_COST, 写: NO_COST })
+const addCost = ({ count, ms, longest }: Cost, durationMs: number): Cost => ({
   count: count + 1,
-  ms: ms + took,
-  longest: Math.max(longest, took),
+  ms: ms + durationMs,
+  longest: Math.max(longest, durationMs),
 })
 
 const windowKeys = new Map<string, Cost>()
 const sessionKeys = new Map<string, Cost>()
 let windowStart = 0
-let current = noLoad()
-let last = noLoad()
+let currentLoad = createLoad()
+let lastLoad = createLoad()
 const peaks = { 读: 0, 写: 0, msPerSec: 0 }
 let reportedAt = Number.NEGATIVE_INFINITY
 let heavyCount = 0
 let lastPressure: object | undefined
 
-const hundredths = (ms: number) => Math.round(ms * 100) / 100
+const roundMs = (ms: number) => Math.round(ms * 100) / 100
 
-const topKeys = (costs: Map<string, Cost>, most: number) =>
+const getTopKeys = (costs: Map<string, Cost>, limit: number) =>
   [...costs]
     .sort(([, a], [, b]) => b.ms - a.ms)
-    .slice(0, most)
+    .slice(0, limit)
     .map(([key, { count, ms, longest }]) => ({
       key,
-      ms: hundredths(ms),
+      ms: roundMs(ms),
       次数: count,
-      单次最高: hundredths(longest),
+      单次最高: roundMs(longest),
     }))
 
-/** When there are too many keys, the cheapest of the others goes. */
-function charge(costs: Map<string, Cost>, key: string, ms: number): void {
-  costs.set(key, add(costs.get(key) ?? NOTHING, ms))
+/** If there are too many keys, removes the cheapest one, but never the new one. */
+function addKeyCost(costs: Map<string, Cost>, key: string, ms: number): void {
+  costs.set(key, addCost(costs.get(key) ?? NO_COST, ms))
   if (costs.size <= TOP_KEYS_MAX) return
-  const others = [...costs].filter(([other]) => other !== key)
-  costs.delete(others.reduce((least, one) => (one[1].ms < least[1].ms ? one : least))[0])
+  const otherKeys = [...costs].filter(([other]) => other !== key)
+  costs.delete(otherKeys.reduce((cheapest, entry) => (entry[1].ms < cheapest[1].ms ? entry : cheapest))[0])
 }
 
-function reportPressure(total: number, elapsed: number): void {
-  const perSecond = Math.round(total / (elapsed / 1_000))
-  const top = topKeys(windowKeys, 3)
-  const { 读: reads, 写: writes } = current
+function reportPressure(totalMs: number, elapsedMs: number): void {
+  const perSecond = Math.round(totalMs / (elapsedMs / 1_000))
+  const top = getTopKeys(windowKeys, 3)
+  const { 读: reads, 写: writes } = currentLoad
   heavyCount++
   lastPressure = {
     at: Date.now(),
-    窗口ms: Math.round(elapsed),
+    窗口ms: Math.round(elapsedMs),
     读次数: reads.count,
     写次数: writes.count,
-    累计ms: hundredths(total),
+    累计ms: roundMs(totalMs),
     折合ms每秒: perSecond,
     最耗时key: top,
   }
   console.error(
-    `[Freeze] 同步存储压力：${Math.round(elapsed)}ms 窗口内 ${reads.count} 次读 + ${writes.count} 次写，累计 ${total.toFixed(1)}ms（折合 ${perSecond} ms/秒，同步阻塞主线程）`,
+    `[Freeze] 同步存储压力：${Math.round(elapsedMs)}ms 窗口内 ${reads.count} 次读 + ${writes.count} 次写，累计 ${totalMs.toFixed(1)}ms（折合 ${perSecond} ms/秒，同步阻塞主线程）`,
     { top },
   )
 }
 
-/** A window ends with the first call, or the first look at it, after its second is over. */
+/** Starts a new window if the current one has lasted for a second. Called before each access and each report. */
 export function rollStorageWindow(): void {
   const now = performance.now()
-  const elapsed = now - windowStart
-  if (elapsed < WINDOW_MS) return
-  const total = current.读.ms + current.写.ms
-  const msPerSec = total / (elapsed / 1_000)
-  peaks.读 = Math.max(peaks.读, current.读.ms)
-  peaks.写 = Math.max(peaks.写, current.写.ms)
+  const elapsedMs = now - windowStart
+  if (elapsedMs < WINDOW_MS) return
+  const totalMs = currentLoad.读.ms + currentLoad.写.ms
+  const msPerSec = totalMs / (elapsedMs / 1_000)
+  peaks.读 = Math.max(peaks.读, currentLoad.读.ms)
+  peaks.写 = Math.max(peaks.写, currentLoad.写.ms)
   peaks.msPerSec = Math.max(peaks.msPerSec, msPerSec)
   if (msPerSec >= STORAGE_MS_PER_SEC_WARN && now - reportedAt > REPORT_COOLDOWN_MS) {
     reportedAt = now
-    reportPressure(total, elapsed)
+    reportPressure(totalMs, elapsedMs)
   }
   windowStart = now
-  last = current
-  current = noLoad()
+  lastLoad = currentLoad
+  currentLoad = createLoad()
   windowKeys.clear()
 }
 
-function measure<Result>(kind: Kind, key: string, call: () => Result): Result {
+function measureAccess<Result>(kind: AccessKind, key: string, call: () => Result): Result {
   rollStorageWindow()
   const start = performance.now()
   try {
     return call()
   } finally {
     const ms = performance.now() - start
-    current[kind] = add(current[kind], ms)
+    currentLoad[kind] = addCost(currentLoad[kind], ms)
     if (ms >= KEY_COST_MIN_MS) {
-      for (const costs of [windowKeys, sessionKeys]) charge(costs, `${kind}:${key}`, ms)
+      for (const costs of [windowKeys, sessionKeys]) addKeyCost(costs, `${kind}:${key}`, ms)
     }
   }
 }
 
-const measureRead: MethodWrapper<StorageService['get']> = (get, key) => measure('读', key, () => get(key))
+const measureRead: MethodWrapper<StorageService['get']> = (get, key) =>
+  measureAccess('读', key, () => get(key))
 const measureWrite: MethodWrapper<StorageService['set']> = (set, key, value) =>
-  measure('写', key, () => set(key, value))
+  measureAccess('写', key, () => set(key, value))
 
-/** Answers what ends it. */
+/** Returns the function that stops the measuring. */
 export function measureStorage(): () => void {
   windowStart = performance.now()
-  const ends = [
+  const cleanups = [
     wrapMethod(platform.storage, 'get', measureRead),
     wrapMethod(platform.storage, 'set', measureWrite),
   ]
   return () => {
-    for (const end of ends) end?.()
+    for (const cleanUp of cleanups) cleanUp?.()
   }
 }
 
-/** Of the last whole window, and what was dearest in the one that runs. */
+/** Returns the accesses of the last complete window, and the most expensive keys of the current one. */
 export const getStorageLoad = () => ({
-  readsPerSec: last.读.count,
-  writesPerSec: last.写.count,
-  readMsPerSec: hundredths(last.读.ms),
-  writeMsPerSec: hundredths(last.写.ms),
-  topKeys: topKeys(windowKeys, 5),
+  readsPerSec: lastLoad.读.count,
+  writesPerSec: lastLoad.写.count,
+  readMsPerSec: roundMs(lastLoad.读.ms),
+  writeMsPerSec: roundMs(lastLoad.写.ms),
+  topKeys: getTopKeys(windowKeys, 5),
 })
 
 export const describeStorage = () => ({
-  上一秒读: last.读.count,
-  上一秒写: last.写.count,
-  上一秒读耗时ms: hundredths(last.读.ms),
-  上一秒写耗时ms: hundredths(last.写.ms),
-  历史峰值读ms: hundredths(peaks.读),
-  历史峰值写ms: hundredths(peaks.写),
+  上一秒读: lastLoad.读.count,
+  上一秒写: lastLoad.写.count,
+  上一秒读耗时ms: roundMs(lastLoad.读.ms),
+  上一秒写耗时ms: roundMs(lastLoad.写.ms),
+  历史峰值读ms: roundMs(peaks.读),
+  历史峰值写ms: roundMs(peaks.写),
   历史峰值ms每秒: Math.round(peaks.msPerSec),
-  本次运行累计耗时最高的key: topKeys(sessionKeys, TOP_KEYS_MAX),
+  本次运行累计耗时最高的key: getTopKeys(sessionKeys, TOP_KEYS_MAX),
   上次压力告警: lastPressure ?? '无',
   压力告警次数: heavyCount,
 })

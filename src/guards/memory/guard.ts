@@ -1,6 +1,6 @@
 /**
- * An application whose memory keeps growing freezes in the end, or the browser closes it over what was being written. So
- * the doctor is asked to save and restart before, and at most twice.
+ * If the memory usage keeps growing, the application finally freezes, or the browser closes it with unsaved changes.
+ * Before that, this guard asks the doctor to save and restart, but at most twice.
  */
 import { createRingBuffer } from '@/common/ring'
 import { exposeToConsole } from '@/logging/debug-hooks'
@@ -12,15 +12,15 @@ import { readJsHeapInfo, toMB } from '../readings'
 import { restartApp } from '../restart'
 import { repeatWhileVisible } from '../while-shown'
 import {
-  ceilingLimits,
   type Evaluation,
   evaluateAppMemoryPressure,
   evaluateMemoryTrend,
+  getCeilingLimits,
   type TrendEntry,
   thresholds,
 } from './pressure'
 
-const TAG = 'MEMORY-GUARD'
+const LOG_TAG = 'MEMORY-GUARD'
 const SAMPLE_INTERVAL_MS = 30_000
 const REQUIRED_STREAK = 2
 const ALERT_COOLDOWN_MS = 600_000
@@ -29,12 +29,11 @@ const TREND_MAX = 240
 const LEAK_REPORT_COOLDOWN_MS = 7_200_000
 
 const CEILING_KEY = 'appMemoryCeilingMegabytes'
-const isCeiling = (value: unknown): value is number =>
+const isValidCeiling = (value: unknown): value is number =>
   typeof value === 'number' && value >= 128 && value <= 8_192
 
 type AlertLevel = 'warn' | 'critical'
 
-/** What only the device's own system knows, such as the memory that is left, no browser tells. */
 interface Sample extends Evaluation {
   at: number
   usedMB: number
@@ -70,35 +69,35 @@ function readSample(): Sample {
   }
 }
 
-const wording: Record<AlertLevel, { log: string; title: string; content: (usedMB: number) => string }> = {
+const ALERT_TEXTS: Record<AlertLevel, { log: string; title: string; content: (usedMB: number) => string }> = {
   critical: {
     log: '内存告急，已提醒用户重启',
     title: '内存不足，请重启 App',
     content: (usedMB) =>
-      `检测到内存即将耗尽${ceilingNote()}（当前占用约 ${usedMB}MB）。继续使用随时可能卡死或闪退。\n请先保存正在编辑的内容，然后立即重启。`,
+      `检测到内存即将耗尽${getCeilingNote()}（当前占用约 ${usedMB}MB）。继续使用随时可能卡死或闪退。\n请先保存正在编辑的内容，然后立即重启。`,
   },
   warn: {
     log: '内存占用偏高，已提醒用户重启',
     title: '建议重启 App',
     content: (usedMB) =>
-      `检测到应用内存占用偏高${ceilingNote()}（约 ${usedMB}MB）。长时间使用可能出现卡顿，建议保存当前编辑内容后重启 App。`,
+      `检测到应用内存占用偏高${getCeilingNote()}（约 ${usedMB}MB）。长时间使用可能出现卡顿，建议保存当前编辑内容后重启 App。`,
   },
 }
-const ceilingNote = () => (state.ceilingMB ? `（本机按 ${state.ceilingMB}MB 上限判定）` : '')
+const getCeilingNote = () => (state.ceilingMB ? `（本机按 ${state.ceilingMB}MB 上限判定）` : '')
 
 async function alertUser(level: AlertLevel, sample: Sample): Promise<void> {
   state.alerts++
   state.lastAlertAt = performance.now()
   state.alertedLevels[level] = true
-  const { log, title, content } = wording[level]
-  fileLogger.error(TAG, log, { alertIndex: state.alerts, ...sample })
+  const { log, title, content } = ALERT_TEXTS[level]
+  fileLogger.error(LOG_TAG, log, { alertIndex: state.alerts, ...sample })
   const question = { title, content: content(sample.usedMB), confirm: '立即重启', cancel: '稍后' }
   if (await platform.feedback.ask(question)) await restartApp(sample)
-  else fileLogger.warn(TAG, '用户选择了稍后重启', { level, usedMB: sample.usedMB })
+  else fileLogger.warn(LOG_TAG, '用户选择了稍后重启', { level, usedMB: sample.usedMB })
 }
 
-/** Why the doctor isn't asked this time; nothing when it is time to ask. */
-function reasonToWait(level: AlertLevel): string | undefined {
+/** Returns why the doctor isn't asked now, or undefined if it is time to ask. */
+function getReasonToWait(level: AlertLevel): string | undefined {
   if (state.streak[level] < REQUIRED_STREAK) return '内存压力命中（等待连续采样确认）'
   if (state.alerts >= MAX_ALERTS_PER_RUN) return '内存压力持续，但已达本轮提醒上限（不再打扰用户）'
   if (state.alertedLevels[level]) return '内存压力持续，该等级已提醒过'
@@ -107,24 +106,24 @@ function reasonToWait(level: AlertLevel): string | undefined {
   return undefined
 }
 
-function judgePressure(sample: Sample): void {
+function checkPressure(sample: Sample): void {
   const { level } = sample
   if (level === 'unknown') return
-  for (const one of ['warn', 'critical'] as const)
-    state.streak[one] = one === level ? state.streak[one] + 1 : 0
+  for (const alertLevel of ['warn', 'critical'] as const)
+    state.streak[alertLevel] = alertLevel === level ? state.streak[alertLevel] + 1 : 0
   if (level === 'ok') return
-  const reason = reasonToWait(level)
-  if (reason) fileLogger.warn(TAG, reason, sample)
+  const reason = getReasonToWait(level)
+  if (reason) fileLogger.warn(LOG_TAG, reason, sample)
   else void alertUser(level, sample)
 }
 
-function judgeTrend(sample: Sample): void {
+function checkTrend(sample: Sample): void {
   const leak = evaluateMemoryTrend(memoryTrend.last(), sample.at)
   if (!leak || performance.now() - state.lastLeakReportAt <= LEAK_REPORT_COOLDOWN_MS) return
   state.lastLeakReportAt = performance.now()
   state.leakSuspects++
   const details = { kind: 'leak-suspect', ...leak, ...sample }
-  fileLogger.warn(TAG, '疑似内存泄漏：占用持续上涨未回落（建议尽早保存并重启）', details)
+  fileLogger.warn(LOG_TAG, '疑似内存泄漏：占用持续上涨未回落（建议尽早保存并重启）', details)
 }
 
 function takeSample(): void {
@@ -132,12 +131,12 @@ function takeSample(): void {
   const isFirst = state.samples++ === 0
   state.last = sample
   if (sample.level === 'unknown') {
-    if (isFirst) fileLogger.warn(TAG, '本机读不到内存信息，内存提醒不可用', sample)
+    if (isFirst) fileLogger.warn(LOG_TAG, '本机读不到内存信息，内存提醒不可用', sample)
     return
   }
-  judgePressure(sample)
+  checkPressure(sample)
   memoryTrend.add({ at: sample.at, usedMB: sample.usedMB, page: sample.page })
-  judgeTrend(sample)
+  checkTrend(sample)
 }
 
 export function getAppMemoryPressureState() {
@@ -155,11 +154,11 @@ export function getAppMemoryPressureState() {
 
 export function getAppMemoryPressureText(): string {
   const { samples, alerts, leakSuspects, last, ceilingMB } = state
-  const ceiling = ceilingMB ? `（按自设上限 ${ceilingMB}MB 判定）` : ''
-  const used = last?.usedMB || '?'
+  const ceilingText = ceilingMB ? `（按自设上限 ${ceilingMB}MB 判定）` : ''
+  const usedText = last?.usedMB || '?'
   return [
-    `内存压力守卫：采样 ${samples} 次，提醒 ${alerts} 次，泄漏嫌疑 ${leakSuspects} 次，当前判定 ${last?.level ?? 'unknown'}${ceiling}`,
-    `最近一次：占用 ${used}MB(jsHeap) / 设备总量 ?MB(未知) / 剩余 ?MB / JS堆 ${used}MB / lowMemory=未知`,
+    `内存压力守卫：采样 ${samples} 次，提醒 ${alerts} 次，泄漏嫌疑 ${leakSuspects} 次，当前判定 ${last?.level ?? 'unknown'}${ceilingText}`,
+    `最近一次：占用 ${usedText}MB(jsHeap) / 设备总量 ?MB(未知) / 剩余 ?MB / JS堆 ${usedText}MB / lowMemory=未知`,
     `命中原因：${last?.reasons.join('；') || '无'}`,
   ].join('\n')
 }
@@ -167,29 +166,29 @@ export function getAppMemoryPressureText(): string {
 function clearMemoryCeiling() {
   state.ceilingMB = 0
   platform.storage.remove(CEILING_KEY)
-  fileLogger.warn(TAG, '已清除自设内存上限（改回按设备真值判定）')
+  fileLogger.warn(LOG_TAG, '已清除自设内存上限（改回按设备真值判定）')
   return getAppMemoryPressureState()
 }
 
-/** For a device that gives in sooner than others. It only moves the warnings. */
+/** Makes the warnings appear earlier, for devices that freeze earlier than others. 0 removes the ceiling. */
 export function setMemoryCeiling(value: unknown) {
   const megabytes = Number(value) || 0
   if (!megabytes) return clearMemoryCeiling()
-  if (!isCeiling(megabytes)) {
-    fileLogger.warn(TAG, '自设内存上限数值不合理，已忽略', { megabytes: value })
+  if (!isValidCeiling(megabytes)) {
+    fileLogger.warn(LOG_TAG, '自设内存上限数值不合理，已忽略', { megabytes: value })
     return getAppMemoryPressureState()
   }
   state.ceilingMB = megabytes
   platform.storage.set(CEILING_KEY, megabytes)
-  const limits = { memoryCeilingMB: megabytes, ...ceilingLimits(megabytes) }
-  fileLogger.warn(TAG, '已设置自设内存上限（软上限，仅影响判定与提醒）', limits)
+  const limits = { memoryCeilingMB: megabytes, ...getCeilingLimits(megabytes) }
+  fileLogger.warn(LOG_TAG, '已设置自设内存上限（软上限，仅影响判定与提醒）', limits)
   takeSample()
   return getAppMemoryPressureState()
 }
 
 export function installAppMemoryPressureGuard(): void {
-  const stored = platform.storage.get(CEILING_KEY)
-  state.ceilingMB = isCeiling(stored) ? stored : 0
+  const storedCeiling = platform.storage.get(CEILING_KEY)
+  state.ceilingMB = isValidCeiling(storedCeiling) ? storedCeiling : 0
   repeatWhileVisible(SAMPLE_INTERVAL_MS, takeSample)
   exposeToConsole({
     __memoryGuard: getAppMemoryPressureState,

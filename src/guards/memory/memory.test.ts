@@ -17,7 +17,7 @@ it.each<[usedMB: number | undefined, ceilingMB: number, level: string, reasons: 
   [550, 0, 'critical', ['JS 堆 550MB ≥ 550MB']],
   [160, 200, 'warn', ['已达自设上限 200MB 的 80%（占用 160MB）']],
   [184, 200, 'critical', ['已达自设上限 200MB 的 92%（占用 184MB）']],
-])('judges %s MB with a ceiling of %i MB as %s', (usedMB, ceilingMB, level, reasons) => {
+])('evaluates %s MB with a ceiling of %i MB as "%s"', (usedMB, ceilingMB, level, reasons) => {
   expect(evaluateAppMemoryPressure(usedMB && usedMB * MB, ceilingMB)).toEqual({ level, reasons })
 })
 
@@ -52,78 +52,78 @@ it.each<[entries: [minute: number, usedMB: number][], growthMB: number | undefin
     220,
   ],
   [[], undefined],
-])('sees in %j a growth of %s MB', (entries, growthMB) => {
+])('finds in %j a growth of %s MB', (entries, growthMB) => {
   const trend = entries.map(([minute, usedMB]) => ({ at: minute * MINUTE, usedMB, page: '/a' }))
   const now = trend.at(-1)?.at ?? 0
   expect(evaluateMemoryTrend(trend, now)?.growthMB).toBe(growthMB)
   expect(evaluateMemoryTrend(trend, now + 6 * MINUTE)).toBeUndefined()
 })
 
-let device: ReturnType<typeof installTestPlatform>
+let testPlatform: ReturnType<typeof installTestPlatform>
 let usedMB = 0
 
 beforeEach(() => {
   vi.useFakeTimers()
-  device = installTestPlatform()
+  testPlatform = installTestPlatform()
   platform.runtime.scriptMemory = () => ({ usedBytes: usedMB * MB, limitBytes: 4_000 * MB })
 })
 afterEach(() => {
-  device.visibility.emit('hide')
+  testPlatform.visibility.emit('hide')
   vi.useRealTimers()
 })
 
-it('asks for a restart once a level, never at once and never in a row', async () => {
+it('asks for a restart once per level, but not while the application is busy', async () => {
   const restart = vi.spyOn(platform.runtime, 'restart')
   installAppMemoryPressureGuard()
-  const titles = () => device.feedback.questions.map(({ title }) => title)
-  const spend = async (minutes: number, used: number) => {
-    usedMB = used
+  const getTitles = () => testPlatform.feedback.questions.map(({ title }) => title)
+  const runFor = async (minutes: number, newUsedMB: number) => {
+    usedMB = newUsedMB
     await vi.advanceTimersByTimeAsync(minutes * MINUTE)
   }
-  await spend(0.5, 320)
-  expect(titles()).toEqual([])
+  await runFor(0.5, 320)
+  expect(getTitles()).toEqual([])
   syncProgress.running = true
-  await spend(2, 320)
-  expect(titles()).toEqual([])
-  let answer = (_: HttpReply) => {}
+  await runFor(2, 320)
+  expect(getTitles()).toEqual([])
+  let sendReply = (_: HttpReply) => {}
   platform.http.request = () =>
     new Promise((resolve) => {
-      answer = resolve
+      sendReply = resolve
     })
   trackWriteRequests()
   void platform.http.request({ url: '/upload', method: 'POST' })
   syncProgress.running = false
-  await spend(1, 320)
-  expect(titles()).toEqual([])
-  let finish = () => {}
-  const letSleep = vi.fn()
-  platform.runtime.keepAwake = () => letSleep
-  void runLongTask(() => new Promise<void>((resolve) => (finish = resolve)))
-  answer({ status: 200, data: {} })
-  await spend(1, 320)
-  expect(titles()).toEqual([])
-  expect(letSleep).not.toHaveBeenCalled()
-  finish()
-  await spend(1.5, 320)
-  expect(titles()).toEqual(['建议重启 App'])
-  expect(letSleep).toHaveBeenCalledOnce()
-  await spend(5, 560)
-  expect(titles()).toHaveLength(1)
-  device.feedback.answers = [true]
-  await spend(60, 560)
-  expect(titles()).toEqual(['建议重启 App', '内存不足，请重启 App'])
+  await runFor(1, 320)
+  expect(getTitles()).toEqual([])
+  let finishTask = () => {}
+  const allowSleep = vi.fn()
+  platform.runtime.keepAwake = () => allowSleep
+  void runLongTask(() => new Promise<void>((resolve) => (finishTask = resolve)))
+  sendReply({ status: 200, data: {} })
+  await runFor(1, 320)
+  expect(getTitles()).toEqual([])
+  expect(allowSleep).not.toHaveBeenCalled()
+  finishTask()
+  await runFor(1.5, 320)
+  expect(getTitles()).toEqual(['建议重启 App'])
+  expect(allowSleep).toHaveBeenCalledOnce()
+  await runFor(5, 560)
+  expect(getTitles()).toHaveLength(1)
+  testPlatform.feedback.answers = [true]
+  await runFor(60, 560)
+  expect(getTitles()).toEqual(['建议重启 App', '内存不足，请重启 App'])
   expect(restart).toHaveBeenCalledOnce()
 })
 
-it('stays open while the device refuses to keep something', async () => {
+it('doesn’t restart if the device can’t store all data', async () => {
   platform.storage.flush = async () => {
     throw new Error('QuotaExceededError')
   }
   expect(await restartApp()).toBe(false)
-  expect(device.feedback.toasts).toEqual([expect.stringContaining('清理设备空间')])
+  expect(testPlatform.feedback.toasts).toEqual([expect.stringContaining('清理设备空间')])
 })
 
-it('keeps a ceiling that makes sense for the next start', () => {
+it('saves a valid memory ceiling for the next start', () => {
   usedMB = 190
   expect(setMemoryCeiling(200)).toMatchObject({ memoryCeilingMB: 200, lastLevel: 'critical' })
   expect(setMemoryCeiling(100)).toMatchObject({ memoryCeilingMB: 200 })

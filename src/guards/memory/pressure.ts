@@ -1,4 +1,4 @@
-/** When the application takes too much memory, and when it has been taking more and more. */
+/** Evaluates whether the memory usage is too high, and whether it keeps growing. */
 import { toMB } from '../readings'
 
 const WARN_THRESHOLD = { jsHeapMB: 300 }
@@ -7,38 +7,38 @@ export const thresholds = { warn: WARN_THRESHOLD, critical: CRITICAL_THRESHOLD }
 
 const CEILING_WARN_RATIO = 0.8
 const CEILING_CRITICAL_RATIO = 0.92
-export const ceilingLimits = (ceilingMB: number) => ({
+export const getCeilingLimits = (ceilingMB: number) => ({
   warnAtMB: Math.round(ceilingMB * CEILING_WARN_RATIO),
   criticalAtMB: Math.round(ceilingMB * CEILING_CRITICAL_RATIO),
 })
 
 const LEAK_MIN_SPAN_MS = 45 * 60_000
 const LEAK_MIN_GROWTH_MB = 150
-/** An older trend says nothing about now. */
-const LATEST_ENTRY_MS = 5 * 60_000
+/** The trend is ignored if its last entry is older. */
+const MAX_ENTRY_AGE_MS = 5 * 60_000
 
-type Level = 'unknown' | 'ok' | 'warn' | 'critical'
+type PressureLevel = 'unknown' | 'ok' | 'warn' | 'critical'
 
 export interface Evaluation {
-  level: Level
+  level: PressureLevel
   reasons: string[]
 }
 
-/** A ceiling of 0 stands for none. */
+/** `ceilingMB` is 0 if there is no ceiling. */
 export function evaluateAppMemoryPressure(usedBytes: number | undefined, ceilingMB: number): Evaluation {
   if (!usedBytes) return { level: 'unknown', reasons: ['浏览器没有提供内存数据'] }
   const usedMB = toMB(usedBytes)
-  const { warnAtMB, criticalAtMB } = ceilingLimits(ceilingMB)
-  const reasonsFor = (heapMB: number, ceilingAtMB: number, ratio: number) => [
+  const { warnAtMB, criticalAtMB } = getCeilingLimits(ceilingMB)
+  const getReasons = (heapMB: number, ceilingAtMB: number, ratio: number) => [
     ...(usedMB >= heapMB ? [`JS 堆 ${usedMB}MB ≥ ${heapMB}MB`] : []),
     ...(ceilingMB && usedMB >= ceilingAtMB
       ? [`已达自设上限 ${ceilingMB}MB 的 ${ratio * 100}%（占用 ${usedMB}MB）`]
       : []),
   ]
-  const critical = reasonsFor(CRITICAL_THRESHOLD.jsHeapMB, criticalAtMB, CEILING_CRITICAL_RATIO)
-  if (critical.length) return { level: 'critical', reasons: critical }
-  const warn = reasonsFor(WARN_THRESHOLD.jsHeapMB, warnAtMB, CEILING_WARN_RATIO)
-  return { level: warn.length ? 'warn' : 'ok', reasons: warn }
+  const criticalReasons = getReasons(CRITICAL_THRESHOLD.jsHeapMB, criticalAtMB, CEILING_CRITICAL_RATIO)
+  if (criticalReasons.length) return { level: 'critical', reasons: criticalReasons }
+  const warnReasons = getReasons(WARN_THRESHOLD.jsHeapMB, warnAtMB, CEILING_WARN_RATIO)
+  return { level: warnReasons.length ? 'warn' : 'ok', reasons: warnReasons }
 }
 
 export interface TrendEntry {
@@ -47,21 +47,24 @@ export interface TrendEntry {
   page: string
 }
 
-/** What has grown since 45 minutes ago, when that is a lot. The entries are in the order of time. */
+/**
+ * Returns the growth over the last 45 minutes or longer, or undefined if it is below 150 MB. Expects the oldest entry
+ * first.
+ */
 export function evaluateMemoryTrend(entries: readonly TrendEntry[], now: number) {
-  const newest = entries.at(-1)
-  if (!newest || now - newest.at > LATEST_ENTRY_MS) return undefined
-  const base = entries.findLast(({ at }) => newest.at - at >= LEAK_MIN_SPAN_MS)
-  const growthMB = base ? newest.usedMB - base.usedMB : 0
-  if (!base || growthMB < LEAK_MIN_GROWTH_MB) return undefined
-  const spanMs = newest.at - base.at
+  const latestEntry = entries.at(-1)
+  if (!latestEntry || now - latestEntry.at > MAX_ENTRY_AGE_MS) return undefined
+  const baseEntry = entries.findLast(({ at }) => latestEntry.at - at >= LEAK_MIN_SPAN_MS)
+  const growthMB = baseEntry ? latestEntry.usedMB - baseEntry.usedMB : 0
+  if (!baseEntry || growthMB < LEAK_MIN_GROWTH_MB) return undefined
+  const spanMs = latestEntry.at - baseEntry.at
   return {
-    fromMB: base.usedMB,
-    toMB: newest.usedMB,
+    fromMB: baseEntry.usedMB,
+    toMB: latestEntry.usedMB,
     growthMB,
     spanMin: Math.round(spanMs / 60_000),
     mbPerHour: Math.round(growthMB / (spanMs / 3_600_000)),
-    fromPage: base.page,
-    toPage: newest.page,
+    fromPage: baseEntry.page,
+    toPage: latestEntry.page,
   }
 }
