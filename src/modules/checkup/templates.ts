@@ -44,8 +44,10 @@ const presetTemplate: CheckupTemplate = {
 }
 
 function readOwnTemplates(): CheckupTemplate[] {
-  const stored = platform.storage.get(TEMPLATES_KEY)
-  return toRecords<CheckupTemplate>(typeof stored === 'string' ? parseExactJson(stored) : stored)
+  const storedTemplates = platform.storage.get(TEMPLATES_KEY)
+  return toRecords<CheckupTemplate>(
+    typeof storedTemplates === 'string' ? parseExactJson(storedTemplates) : storedTemplates,
+  )
 }
 
 const writeTemplates = (templates: readonly CheckupTemplate[]) =>

@@ -38,7 +38,7 @@ function omitUnansweredAssessment(section: StoredRecord): StoredRecord {
   return Object.values(answers).every(isBlank) ? answers : section
 }
 
-/** A saved stay is sent even if it was cleared, because the server would keep its former content. */
+/** Saved stays are sent even if they were cleared. Otherwise the server would keep their former content. */
 const isSavedStay = ({ id, hospType }: StoredRecord) => !isBlank(id) && !isBlank(hospType)
 
 /** Omits blank rows, such as the one prepared for the first drug. The server would store them. */

@@ -14,7 +14,7 @@ const TEMPLATES_KEY = 'oldMenTcmMouldList'
  * Storage key of the template versions that were both on this device and on the server. If a newer version replaces
  * them, nothing is lost.
  */
-const EXCHANGED_KEY = 'oldMenTcmMouldExchanged'
+const EXCHANGED_VERSIONS_KEY = 'oldMenTcmMouldExchanged'
 
 export interface ConstitutionTemplate extends FormRecord {
   /** The creation time in ms, rounded down to a second. It identifies the template. */
@@ -129,10 +129,11 @@ function parseServerTemplates(reply: ApiReply | undefined): ConstitutionTemplate
 
 const getVersion = ({ titleml, idml }: ConstitutionTemplate) => `${titleml} ${idml}`
 
-const readExchangedVersions = () => (platform.storage.get(EXCHANGED_KEY) as string[] | undefined) ?? []
+const readExchangedVersions = () =>
+  (platform.storage.get(EXCHANGED_VERSIONS_KEY) as string[] | undefined) ?? []
 
 const addExchangedVersions = (templates: readonly ConstitutionTemplate[]) =>
-  platform.storage.set(EXCHANGED_KEY, [
+  platform.storage.set(EXCHANGED_VERSIONS_KEY, [
     ...new Set([...readExchangedVersions(), ...templates.map(getVersion)]),
   ])
 
@@ -140,7 +141,7 @@ const addExchangedVersions = (templates: readonly ConstitutionTemplate[]) =>
 function confirmReplace(
   currentTemplates: readonly ConstitutionTemplate[],
   newTemplates: readonly ConstitutionTemplate[],
-  explain: (names: string) => string,
+  describeLoss: (names: string) => string,
 ): Promise<boolean> | boolean {
   const newVersions = new Set(newTemplates.map(getVersion))
   const newTitles = new Set(newTemplates.map(({ titleml }) => titleml))
@@ -154,7 +155,7 @@ function confirmReplace(
   const names = lostTemplates.map(({ titleml }) => `“${titleml}”`).join('')
   return platform.feedback.ask({
     title: '提示',
-    content: `${explain(names)}，是否继续？`,
+    content: `${describeLoss(names)}，是否继续？`,
     confirm: '继续',
     destroys: true,
   })
@@ -168,8 +169,11 @@ export async function backUpTemplates(): Promise<string> {
   // An empty list would delete the templates that another device has backed up.
   if (!templates.length) return '没有自己保存的模板，无需备份'
   const currentReply = await requestMedicineTemplates('GET')
-  const explain = (names: string) => `服务器上的${names}没有恢复到本机，备份后不再有`
-  if (!currentReply || !(await confirmReplace(parseServerTemplates(currentReply), readTemplates(), explain)))
+  const describeLoss = (names: string) => `服务器上的${names}没有恢复到本机，备份后不再有`
+  if (
+    !currentReply ||
+    !(await confirmReplace(parseServerTemplates(currentReply), readTemplates(), describeLoss))
+  )
     return ''
   const reply = await requestMedicineTemplates('POST', templates)
   if (String(reply?.code) === '200') addExchangedVersions(templates)
@@ -183,13 +187,13 @@ export async function recoverTemplates(): Promise<string> {
   if (String(reply.code) !== '200') return toText(reply.msg) || '恢复失败'
   const templates = parseServerTemplates(reply)
   if (!templates.length) return '服务器上没有可恢复的模板'
-  const explain = (names: string) => `本机的${names}没有备份到服务器，恢复后不再有`
-  if (!(await confirmReplace(readTemplatesForBackup(), templates, explain))) return ''
+  const describeLoss = (names: string) => `本机的${names}没有备份到服务器，恢复后不再有`
+  if (!(await confirmReplace(readTemplatesForBackup(), templates, describeLoss))) return ''
   const ownPresets = readTemplates().filter((one) => hasPresetTitle(one) && !isPreset(one))
   const hasOtherTitle = ({ titleml }: ConstitutionTemplate) =>
     !ownPresets.some((one) => one.titleml === titleml)
-  const latestFirst = templates.toSorted((one, other) => Number(other.idml) - Number(one.idml))
-  writeTemplates([...ownPresets, ...latestFirst.filter(hasOtherTitle)])
+  const sortedTemplates = templates.toSorted((one, other) => Number(other.idml) - Number(one.idml))
+  writeTemplates([...ownPresets, ...sortedTemplates.filter(hasOtherTitle)])
   addExchangedVersions(templates)
   return toText(reply.msg) || '恢复成功'
 }

@@ -34,10 +34,12 @@ const estimateWaist = (form: Form): number =>
 
 /** Fills in the other arm's pressure, which is slightly higher on the right. */
 function copyPressureToArm(form: Form, from: Arm, to: Arm): void {
-  const difference = Number(form.settings().bloodPressureSyncValue ?? 5) * (to === 'left' ? -1 : 1)
-  const values = getArmKeys(from).map((key) => Number.parseInt(String(form.record[key]), 10) + difference)
-  if (values.every(Number.isFinite)) {
-    const pressureEntries = getArmKeys(to).map((key, position) => [key, String(values[position])])
+  const armDifference = Number(form.settings().bloodPressureSyncValue ?? 5) * (to === 'left' ? -1 : 1)
+  const estimatedPressures = getArmKeys(from).map(
+    (key) => Number.parseInt(String(form.record[key]), 10) + armDifference,
+  )
+  if (estimatedPressures.every(Number.isFinite)) {
+    const pressureEntries = getArmKeys(to).map((key, position) => [key, String(estimatedPressures[position])])
     fillDerivedValues(form, getArmKeys(from), Object.fromEntries(pressureEntries))
   }
 }

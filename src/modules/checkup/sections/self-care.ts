@@ -3,36 +3,36 @@ import { partten } from '@/dictionary'
 import { findBand, getAnswerValues, type Questionnaire, sumScores } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
 
-const LEVELS = [
+const SELF_CARE_LEVELS = [
   { code: '1', from: 0, text: '可自理(0-3分)' },
   { code: '2', from: 4, text: '轻度依赖(4-8分)' },
   { code: '3', from: 9, text: '中度依赖(9-18分)' },
   { code: '4', from: 19, text: '不自理(19分及以上)' },
 ] as const
 
-const ACTIVITIES = ['eating', 'wash', 'dress', 'toilet', 'activity'] as const
+const ACTIVITY_KEYS = ['eating', 'wash', 'dress', 'toilet', 'activity'] as const
 const COLUMN_HEADINGS = ['可自理', '轻度依赖', '中度依赖', '不能自理']
 const section = 'oldElderData'
 
 export const createSelfCareQuestionnaire = (): Questionnaire => ({
-  title: `该表为自评表，根据下表中5个方面进行评估，将各方面判断评分汇总后，${LEVELS.map(({ text }) => text).join('、')}。`,
+  title: `该表为自评表，根据下表中5个方面进行评估，将各方面判断评分汇总后，${SELF_CARE_LEVELS.map(({ text }) => text).join('、')}。`,
   questions: partten.oldMenZwGolf.map(([activity, ...levels], index) => ({
-    key: `${section}.${ACTIVITIES[index]}Result`,
+    key: `${section}.${ACTIVITY_KEYS[index]}Result`,
     title: activity.title,
     options: levels.map(({ value, title, rate }, column) => ({
       value,
       heading: COLUMN_HEADINGS[column],
       text: `${title} (${rate})`,
       score: rate,
-      also: { [`${section}.${ACTIVITIES[index]}Score`]: rate },
+      also: { [`${section}.${ACTIVITY_KEYS[index]}Score`]: rate },
     })),
   })),
   footer: '总得分：',
-  bands: LEVELS,
+  bands: SELF_CARE_LEVELS,
 })
 
 export const getLevelName = (code: unknown): string =>
-  LEVELS.find((level) => level.code === String(code))?.text ?? '未评估'
+  SELF_CARE_LEVELS.find((level) => level.code === String(code))?.text ?? '未评估'
 
 /** Returns the answers of the last assessment. Without one, each activity starts with its first level. */
 export const getInitialAnswers = ({ questions }: Questionnaire, record: FormRecord): FormRecord =>
@@ -58,7 +58,7 @@ export function getAssessmentValues(
   return {
     ...answers,
     [`${section}.totolScore`]: total,
-    [`${section}.totalResult`]: findBand(LEVELS, total)!.code,
+    [`${section}.totalResult`]: findBand(SELF_CARE_LEVELS, total)!.code,
     [`${section}.id`]: record[`${section}.id`] || String(Date.now()),
   }
 }
