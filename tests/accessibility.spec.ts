@@ -148,7 +148,7 @@ test.describe('on a new device', () => {
   })
 })
 
-/** Phones and tablets, upright and in landscape, and what a phone's page has left with text at 130 % and 200 %. */
+/** Phones and tablets in portrait and landscape. The last two stand for a phone with text at 130 % and 200 %. */
 const SCREEN_SIZES = [
   [360, 740],
   [844, 390],

@@ -55,8 +55,8 @@ export const test = base.extend<TestFixtures, { prepareDeviceOnce: () => Promise
         base.step('prepare a device', () => prepareDevice(playwright.chromium, launchOptions), {
           timeout: PREPARATION_TIMEOUT_MS,
         })
-      // The preparation once hung for an unknown reason. If it fails or takes too long, it is logged and repeated once, so
-      // that tests of other things don't fail with it.
+      // Preparing a device once hung, for an unknown reason. A preparation that fails or takes too long is logged and
+      // repeated once, so that the tests that need the device don't fail.
       const logAndRetry = (error: unknown) => {
         console.warn('A device could not be prepared.', String(error))
         return prepare()

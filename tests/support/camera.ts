@@ -11,7 +11,7 @@ const FRAME_HEIGHT = 480
 /** Size of a QR code's smallest square. */
 const SQUARE_PX = 8
 
-/** Returns options for a test: `test.use(await createQrCodeCamera(text))`. */
+/** Returns the browser's launch options: `test.use(await createQrCodeCamera(text))`. */
 export async function createQrCodeCamera(text: string) {
   const wasmPath = createRequire(import.meta.url).resolve('zxing-wasm/writer/zxing_writer.wasm')
   const { buffer: wasmBinary } = Uint8Array.from(readFileSync(wasmPath))

@@ -1,4 +1,4 @@
-/** Finds and uses what is on the page that the doctor sees. */
+/** Locators and actions for the page that the doctor sees. */
 import { expect, type Locator, type Page } from '@playwright/test'
 
 /** The page that the doctor sees. The pages that it covers stay in the document. */
