@@ -20,9 +20,9 @@ export function ignoreLateDoubleTaps(): void {
 
   /** Returns the time until which a tap at the same place counts as meant for the former content. */
   function getGracePeriodEnd(layer: Element | null): number {
-    const end = contentChange.drawnAt + contentChange.restMs
+    const gracePeriodEnd = contentChange.drawnAt + contentChange.restMs
     const hasPopupClosed = isPage(layer) && !isPage(lastTap.layer) && contentChange.drawnAt > lastTap.time
-    return hasPopupClosed ? end : Math.max(end, lastTap.time + DOUBLE_TAP_MS)
+    return hasPopupClosed ? gracePeriodEnd : Math.max(gracePeriodEnd, lastTap.time + DOUBLE_TAP_MS)
   }
 
   function isMeantForFormerContent(event: MouseEvent, layer: Element | null): boolean {

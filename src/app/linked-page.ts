@@ -1,6 +1,6 @@
 /**
- * Opens the page of a link or bookmark, such as "#/pages/demo/tijian/niao", above the home page. Some pages
- * are in no menu and can only be opened this way.
+ * Opens the page of a link or bookmark, such as "#/pages/demo/tijian/niao", above the home page. Some pages are in no
+ * menu and can only be opened this way.
  */
 import { findPage } from '@/navigation/registry'
 import { platform } from '@/platform'

@@ -26,7 +26,10 @@ function setLogsEnabled(enabled: boolean) {
   return { loggingEnabled: enabled, dataOpEnabled: enabled }
 }
 
-/** Switches off all logs except the journal. `__logSwitch(true)` in the browser's console switches them on again. */
+/**
+ * Switches off the diagnostic logs, but not the journal. `__logSwitch(true)` in the browser's console switches them on
+ * again.
+ */
 export function reduceLogging(): void {
   setLogsEnabled(false)
   fileLogger.setLevel('warn')

@@ -12,7 +12,7 @@ import { installOverlayGuard } from './overlays'
 import { recordUncaughtErrors } from './uncaught'
 
 /** If several guards wrap the same method, the last one is called first. */
-const GUARDS = [
+const GUARD_INSTALLERS = [
   installConsoleGuard,
   recordUncaughtErrors,
   installSqliteGuard,
@@ -34,5 +34,5 @@ async function installLeakProbes(): Promise<void> {
 }
 
 export function installGuards(): void {
-  for (const install of GUARDS) void install()
+  for (const install of GUARD_INSTALLERS) void install()
 }
