@@ -43,48 +43,52 @@ const AUTOSAVE_INTERVAL_MS = 20_000
  * nothing is unsaved.
  */
 export function startAutosave(captureForm: () => UnsavedForm | undefined, isLocked: () => boolean) {
-  const key = `${STORAGE_PREFIX}${generateLocalRowId()}`
+  const storageKey = `${STORAGE_PREFIX}${generateLocalRowId()}`
   let isOpen = true
   let storedSignature = ''
   /** Covers only what the doctor can change. In the whole form, it would be nested too deeply to be compared. */
-  const getSignature = (unsaved?: UnsavedForm) =>
-    buildChangeSignature({ ...unsaved?.changes.record, ...unsaved?.popups, tab: unsaved?.tab })
+  const getSignature = (unsavedForm?: UnsavedForm) =>
+    buildChangeSignature({ ...unsavedForm?.changes.record, ...unsavedForm?.popups, tab: unsavedForm?.tab })
 
-  function clear(): void {
+  function deleteStoredForm(): void {
     storedSignature = ''
-    platform.storage.remove(key)
+    platform.storage.remove(storageKey)
   }
 
-  function store(unsaved = captureForm()): void {
-    clear()
-    if (!unsaved || !isOpen) return
-    storedSignature = getSignature(unsaved)
-    platform.storage.set(key, { ...unsaved, key, account: getLoginInfo().account } satisfies InterruptedForm)
+  function storeForm(unsavedForm = captureForm()): void {
+    deleteStoredForm()
+    if (!unsavedForm || !isOpen) return
+    storedSignature = getSignature(unsavedForm)
+    platform.storage.set(storageKey, {
+      ...unsavedForm,
+      key: storageKey,
+      account: getLoginInfo().account,
+    } satisfies InterruptedForm)
   }
 
   /** Writes only when something has changed, because photos take long to write. */
-  function storeChanges(): void {
+  function storeIfChanged(): void {
     // Another record may be loading into the form.
     if (isLocked()) return
-    const unsaved = captureForm()
-    if (getSignature(unsaved) !== storedSignature) store(unsaved)
+    const unsavedForm = captureForm()
+    if (getSignature(unsavedForm) !== storedSignature) storeForm(unsavedForm)
   }
 
   const cleanups = [
-    repeatWhileVisible(AUTOSAVE_INTERVAL_MS, storeChanges),
+    repeatWhileVisible(AUTOSAVE_INTERVAL_MS, storeIfChanged),
     platform.runtime.onHide(() => {
-      store()
+      storeForm()
       // Writes at once, because the device may close the hidden application at any moment.
       platform.storage.flush().catch(() => {})
     }),
-    platform.events.on('app:givenUp', () => store()),
+    platform.events.on('app:givenUp', () => storeForm()),
   ]
   return {
-    store,
-    clear,
+    store: storeForm,
+    clear: deleteStoredForm,
     stop() {
       isOpen = false
-      clear()
+      deleteStoredForm()
       for (const cleanUp of cleanups) cleanUp()
     },
   }

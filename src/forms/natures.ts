@@ -106,15 +106,15 @@ export function findCarriedOverOrigins(
   earlierRecords: readonly FormRecord[],
 ): Origins {
   const carriedOverOrigins = getDateFields(definition).map(({ key, datedKey }) => {
-    const from = parseDay(record[key])
-    if (!datedKey || !from || from >= day) return {}
+    const findingDay = parseDay(record[key])
+    if (!datedKey || !findingDay || findingDay >= day) return {}
     if (
       !earlierRecords.some(
-        (other) => parseDay(other[key]) === from && isSameValue(other[datedKey], record[datedKey]),
+        (other) => parseDay(other[key]) === findingDay && isSameValue(other[datedKey], record[datedKey]),
       )
     )
       return {}
-    return carryOver(definition, { [datedKey]: record[datedKey], [key]: from }, from, day).origins
+    return carryOver(definition, { [datedKey]: record[datedKey], [key]: findingDay }, findingDay, day).origins
   })
   return Object.assign({}, ...carriedOverOrigins)
 }

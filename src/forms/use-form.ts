@@ -17,14 +17,14 @@ import {
   type ReadingSuggestion,
 } from './types'
 
-export interface FormParts {
+export interface FormOptions {
   definition: FormDefinition
   record: FormRecord
   settings: () => SetOptions
   state?: FormState
 }
 
-export function useForm({ definition, record: initialRecord, settings, state = {} }: FormParts): Form {
+export function useForm({ definition, record: initialRecord, settings, state = {} }: FormOptions): Form {
   const record = reactive<FormRecord>({ ...initialRecord })
   const pageState = reactive(state)
   const errors = reactive<Record<string, string>>({})

@@ -245,9 +245,9 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   }
 
   async function openFromQuery(query: PageQuery): Promise<void> {
-    const interrupted = query.interrupted as InterruptedForm | undefined
+    const interruptedForm = query.interrupted as InterruptedForm | undefined
     try {
-      const opened = await (interrupted ? restoreInterrupted(interrupted) : open(query))
+      const opened = await (interruptedForm ? restoreInterrupted(interruptedForm) : open(query))
       await showRecord(opened)
       if (opened.isFound) notifyRecordFound(name, getResidentIdentity(opened.record))
     } catch (error) {
@@ -261,7 +261,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     await nextTick()
     // If the page was closed meanwhile, the interrupted form stays stored.
     if (!platform.navigation.pages().some(({ key }) => key === page.key)) return
-    if (interrupted) onRestored(interrupted)
+    if (interruptedForm) onRestored(interruptedForm)
     else await callbacks.onReady?.()
   }
 

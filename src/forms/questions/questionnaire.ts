@@ -82,8 +82,8 @@ export const findUnansweredQuestions = (questions: readonly Question[], record: 
  * the score. A missing answer scores 0.
  */
 export const getScore = (question: Question, record: FormRecord): number => {
-  const chosen = record[question.key]
-  return findAnswer(question, chosen)?.score ?? (Number(chosen) || 0)
+  const storedAnswer = record[question.key]
+  return findAnswer(question, storedAnswer)?.score ?? (Number(storedAnswer) || 0)
 }
 
 export const sumScores = (questions: readonly Question[], record: FormRecord): number =>
