@@ -77,7 +77,7 @@ export function omitInapplicableValues(form: Form, baseline: FormRecord, record 
       .flatMap(getConditionKeys)
     const keys = keysOf(field)
     const hasChanged = [...unmetAnswerKeys, ...keys].some((key) => !isSameValue(baseline[key], result[key]))
-    // Fields that a setting hides keep their values.
+    // If only a setting hides the field, there are no such keys, and the value stays.
     if (!unmetAnswerKeys.length || !hasChanged) continue
     for (const key of keys) if (!isBlank(result[key])) result[key] = ''
   }

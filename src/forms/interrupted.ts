@@ -94,7 +94,6 @@ export function startAutosave(captureForm: () => UnsavedForm | undefined, isLock
   }
 }
 
-/** Called when the doctor has restored or discarded the form. */
 export const deleteInterruptedForm = ({ key }: InterruptedForm): void => platform.storage.remove(key)
 
 const isInterruptedForm = (value: unknown): value is InterruptedForm =>

@@ -96,8 +96,8 @@ export const findUndatedKeys = (definition: FormDefinition, record: FormRecord):
   )
 
 /**
- * Finds out which findings of a stored record were carried over: an earlier record has the same finding with the same
- * date. Returns their origins.
+ * Returns the origins of findings that were carried over into a stored record. Such a finding has the same date as in an
+ * earlier record.
  */
 export function findCarriedOverOrigins(
   definition: FormDefinition,

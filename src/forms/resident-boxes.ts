@@ -1,4 +1,4 @@
-/** Form fields for the resident's name and ID number. Each of them can find the resident. */
+/** Form fields for the resident's name and ID number. Entering one of them identifies the resident. */
 import { $toast } from '@/common/toast'
 import { toText } from '@/common/values'
 import { findResidentsExactly } from '@/widgets/residents'

@@ -108,7 +108,7 @@ export interface PairField<K extends string = string> extends FieldBase<K> {
   keys: readonly [K, K]
   placeholders: readonly [string, string]
   units?: readonly [string, string]
-  /** For values of different natures, such as a weight and its target. */
+  /** Set if the two values have different natures, such as a weight and its target. */
   natures?: readonly [ValueNature, ValueNature]
   words?: true
   /** Allows only digits. */
@@ -124,7 +124,7 @@ export interface DateField<K extends string = string> extends FieldBase<K> {
   key: K
   /** The key of the value that belongs to this date. Both are carried over together. */
   datedKey?: K
-  /** The text of that value if nothing was found. Then its date isn't carried over. */
+  /** The value that means "nothing found", such as "无". Its date isn't carried over. */
   noFinding?: string
   /** A button beside the date. */
   action?: { label: string; run: FieldHandler; show?: FormCondition<K> }
@@ -330,7 +330,7 @@ export interface Form {
   /** Readings that the doctor has to confirm, by the key of the field that shows them. */
   suggestions: Record<string, ReadingSuggestion>
   /**
-   * What field handlers have overwritten, so that correcting a typo restores it. Cleared when a record is saved or
+   * The values that field handlers have overwritten. Correcting a typo restores them. Cleared when a record is saved or
    * loaded.
    */
   undoEntries: Map<FieldHandler, UndoEntry>

@@ -1,4 +1,4 @@
-/** Opens a record in a page's form, keeps its baseline, and restores unsaved changes. */
+/** Opens a record in the form of a page, keeps track of the doctor's changes, and restores unsaved ones. */
 import { computed, nextTick, ref, shallowRef } from 'vue'
 import { today } from '@/common/dates'
 import { errorText } from '@/common/errors'
@@ -52,7 +52,7 @@ export interface Baseline extends Omit<RecordEdit, 'now'> {
 
 export interface OpeningOptions<Opened extends OpenedRecord> {
   form: Form
-  /** What the record is called in messages, such as "体检". */
+  /** The name of the record in messages, such as "体检". */
   name: string
   /** The keys of the resident's name and ID number. */
   nameKey?: string
@@ -154,7 +154,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     { isCopied, isFound }: Partial<OpenedRecord> = {},
   ): void {
     baseline.value = { ...next, origins: { ...form.origins } }
-    // What was saved is no typo, so it can't be undone.
+    // Saved values are no typos, so they can't be undone.
     form.undoEntries.clear()
     form.state.editing = isStored.value
     if (isStored.value) residentTracker?.setBaseline(isFound ? 'found' : 'stored')

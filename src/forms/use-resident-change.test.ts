@@ -63,9 +63,9 @@ it.each<[what: string, origin: ValueSource, height: string, answer: string, sett
   const { feedback } = installTestPlatform()
   feedback.answers = answer ? [answer] : []
   const form = useForm({ definition: { cards: [] }, record: { ...LI, height: '165' }, settings: () => ({}) })
-  const beginFor = async (person: ResidentIdentity) => form.load({ ...WANG, ...person, height: '' })
+  const loadRecordFor = async (person: ResidentIdentity) => form.load({ ...WANG, ...person, height: '' })
   const change = effectScope().run(() =>
-    useResidentChange(form, { name: '随访', residentKeys: ['infoNum'], loadRecordFor: beginFor }),
+    useResidentChange(form, { name: '随访', residentKeys: ['infoNum'], loadRecordFor }),
   )!
   change.setBaseline(origin)
   form.fill({ ...WANG, height })
@@ -78,9 +78,9 @@ it('asks about values for a typed name before it opens the existing record of an
   feedback.answers = ['new']
   const record = { residentName: '李秀英', certNumId: '', height: '' }
   const form = useForm({ definition: { cards: [] }, record, settings: () => ({}) })
-  const beginFor = async () => form.load({ ...WANG, height: '165' })
+  const loadRecordFor = async () => form.load({ ...WANG, height: '165' })
   const change = effectScope().run(() =>
-    useResidentChange(form, { name: '体检', hasRecord: () => true, loadRecordFor: beginFor }),
+    useResidentChange(form, { name: '体检', hasRecord: () => true, loadRecordFor }),
   )!
   change.setBaseline('typed')
   form.fill({ ...WANG, height: '170' })
@@ -125,12 +125,12 @@ it('fills in values about a resident who is entered late, and keeps entered ones
   installTestPlatform()
   const record = { certNumId: '', height: '', weight: '', divisionId: '' }
   const form = useForm({ definition: { cards: [] }, record, settings: () => ({}) })
-  const knownOf = async () => ({ height: '165', weight: '70', divisionId: 'g1' })
+  const findResidentValues = async () => ({ height: '165', weight: '70', divisionId: 'g1' })
   const onAutoFilled = vi.fn()
   const change = effectScope().run(() =>
     useResidentChange(form, {
       name: '随访',
-      findResidentValues: knownOf,
+      findResidentValues,
       onAutoFilled,
       loadRecordFor: async () => {},
     }),
@@ -150,20 +150,20 @@ it.each<[named: string, before: object, answers: string[]]>([
   feedback.answers = answers
   const record = { ...before, height: '', foundOn: '2026-05-06' }
   const form = useForm({ definition: { cards: [] }, record, settings: () => ({}) })
-  const beginFor = vi.fn()
+  const loadRecordFor = vi.fn()
   const change = effectScope().run(() =>
     useResidentChange(form, {
       name: '专档',
       residentKeys: ['infoNum'],
       hasRecord: () => true,
-      loadRecordFor: beginFor,
+      loadRecordFor,
     }),
   )!
   change.setBaseline('typed')
   form.fill({ ...WANG, height: '162' })
   expect(await change.confirmResident()).toBe(false)
   const { infoNum, ...named } = WANG
-  expect(beginFor).toHaveBeenCalledExactlyOnceWith(named, { height: '162' })
+  expect(loadRecordFor).toHaveBeenCalledExactlyOnceWith(named, { height: '162' })
 })
 
 it('ignores the values about a resident if another one was entered during the search', async () => {
@@ -174,12 +174,12 @@ it('ignores the values about a resident if another one was entered during the se
     settings: () => ({}),
   })
   const answers: Record<string, (known: FormRecord) => void> = {}
-  const knownOf = (certNumId: string) =>
+  const findResidentValues = (certNumId: string) =>
     new Promise<FormRecord>((resolve) => {
       answers[certNumId] = resolve
     })
   const change = effectScope().run(() =>
-    useResidentChange(form, { name: '随访', findResidentValues: knownOf, loadRecordFor: async () => {} }),
+    useResidentChange(form, { name: '随访', findResidentValues, loadRecordFor: async () => {} }),
   )!
   change.setBaseline('typed')
   form.fill({ certNumId: LI.certNumId })

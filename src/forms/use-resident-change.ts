@@ -31,7 +31,7 @@ export type ResidentIdentity = {
 export type ValueSource = 'typed' | 'copied' | 'stored' | 'found'
 
 export interface ResidentChange {
-  /** What the record is called in messages, such as "体检". */
+  /** The name of the record in messages, such as "体检". */
   name: string
   /** The keys of further values about the resident, such as the address. They change together with the resident. */
   residentKeys?: readonly string[]

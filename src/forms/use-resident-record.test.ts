@@ -129,14 +129,9 @@ it('keeps values as unsaved that were typed during an interim save', async () =>
   const duringSave = (record: FormRecord) => {
     record.name = '李秀兰'
   }
-  const {
-    form,
-    row,
-    saveInterim: store,
-    guard,
-  } = await openPage({ name: '李秀英', disease: '无' }, { duringSave })
+  const { form, row, saveInterim, guard } = await openPage({ name: '李秀英', disease: '无' }, { duringSave })
   form.fill({ disease: '高血压' })
-  expect(await store({ successMessage: '' })).toBe(true)
+  expect(await saveInterim({ successMessage: '' })).toBe(true)
   expect(row.record).toEqual({ name: '李秀英', disease: '高血压' })
   expect([form.record.name, guard.hasUnsavedChanges()]).toEqual(['李秀兰', true])
 })

@@ -1,6 +1,11 @@
 /**
- * The page of one record about one resident, whatever its kind: it opens the record, shows where something is missing,
- * stores what the doctor has changed, and goes on with what is stored.
+ * The page of a record about one resident. It combines `useRecordPage`, `useOpenRecord` and `useResidentChange`:
+ * - Opening: `open` → `showRecord` → `onLoaded` → `setBaseline` → `onReady`. An unsaved form that the device has closed is
+ *   opened by `restoreInterrupted`, and ends with `onRestored`.
+ * - Changing the resident: `confirmResident` asks the doctor → the values stay, or `openFor` → `showRecord`.
+ * - Changing other values: their field handlers run, and `autosave` stores the unsaved form at regular intervals.
+ * - Saving: `saveFormData` → `settleInputs` → `validate` → `confirm` → `save` → `setBaseline` → `onSaved`.
+ * - Leaving: the page's guard asks about unsaved changes → `saveFormData` or `dropChanges` → `unload`.
  */
 import { ref } from 'vue'
 import { errorText, translateError } from '@/common/errors'

@@ -142,7 +142,7 @@ interface PressureKeys {
   heart?: string
 }
 
-/** Enough for the residents who are measured while the doctor is still filling in this form. */
+/** In a busy room, so many residents may be measured before the doctor opens the next form. */
 const MAX_REPLACED_READINGS = 3
 
 /**
