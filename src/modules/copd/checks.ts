@@ -10,7 +10,7 @@ import {
 } from '@/visits/form/checks'
 import { INTERMITTENT_MEDICATION_CODE, REGULAR_MEDICATION_CODE } from '@/visits/form/codes'
 
-const OWN: ValidationRules = {
+const COPD_VISIT_RULES: ValidationRules = {
   copdchange: required('发生转型不能为空'),
   copdType: required('请选择病例种类'),
   copdSymptoms: required('请选择症状'),
@@ -27,20 +27,22 @@ const OWN: ValidationRules = {
 
 export function getCopdVisitRules(form: Form): ValidationRules {
   const { fev1, medicCompli } = form.record
-  const switched = createServerRuleLookup(form, 'copdVisitRules')
-  const isIntermittent = medicCompli === INTERMITTENT_MEDICATION_CODE
-  const limits = switched('referralReason') ?? {}
+  const findServerRule = createServerRuleLookup(form, 'copdVisitRules')
+  const isMedicationIntermittent = medicCompli === INTERMITTENT_MEDICATION_CODE
+  const referralLimits = findServerRule('referralReason') ?? {}
   return {
-    ...omitHiddenFieldRules(form, { ...COMMON_VISIT_RULES, ...OWN }),
-    ...((isAtLeast(fev1, limits.fev1Gt) || isAtMost(fev1, limits.fev1Lt)) && {
-      referralReason: required(`FEV1大于${limits.fev1Gt ?? ''} 小于${limits.fev1Lt ?? ''} 转诊原因不能为空`),
+    ...omitHiddenFieldRules(form, { ...COMMON_VISIT_RULES, ...COPD_VISIT_RULES }),
+    ...((isAtLeast(fev1, referralLimits.fev1Gt) || isAtMost(fev1, referralLimits.fev1Lt)) && {
+      referralReason: required(
+        `FEV1大于${referralLimits.fev1Gt ?? ''} 小于${referralLimits.fev1Lt ?? ''} 转诊原因不能为空`,
+      ),
       referralOffice: required('转诊机构及科别不能为空'),
     }),
-    ...(switched('copdFollowUpCurdrugstatList') &&
-      (medicCompli === REGULAR_MEDICATION_CODE || isIntermittent) && {
+    ...(findServerRule('copdFollowUpCurdrugstatList') &&
+      (medicCompli === REGULAR_MEDICATION_CODE || isMedicationIntermittent) && {
         copdFollowUpCurdrugstatList: required('服药依从性为规律或间断时,请至少输入一个用药用量'),
       }),
-    ...(switched('hxyyblfy') &&
-      isIntermittent && { hxyyblfy: required('服药依从性为间断时，请选择呼吸疾病用药不良反应') }),
+    ...(findServerRule('hxyyblfy') &&
+      isMedicationIntermittent && { hxyyblfy: required('服药依从性为间断时，请选择呼吸疾病用药不良反应') }),
   }
 }

@@ -1,4 +1,4 @@
-/** The routine follow-up of a resident with COPD, in the order of the paper form. */
+/** The form of routine COPD visits, in the order of the paper form. */
 import { isBlank } from '@/common/values'
 import type { OptionItem } from '@/dictionary'
 import { pressureField } from '@/forms/measured/blood-pressure'
@@ -32,23 +32,23 @@ import {
   complicationsList,
   drugChangeReasonList,
   hospitalizedList,
-  MEASURED,
-  NO_SIDE_EFFECT,
-  NOT_MEASURED,
+  MEASURED_CODE,
+  NO_SIDE_EFFECT_CODE,
+  NOT_MEASURED_CODE,
   positiveNegativeList,
   referralWayList,
   respiratoryDrugSideEffectsList,
   signList,
   smokingStatusList,
-  YES,
+  YES_CODE,
   yesNoList,
 } from './options'
 
-const CAT_ANSWERS = ['cat1', 'cat2', 'cat3', 'cat4', 'cat5', 'cat6', 'cat7', 'cat8'] as const
+const CAT_ANSWER_KEYS = ['cat1', 'cat2', 'cat3', 'cat4', 'cat5', 'cat6', 'cat7', 'cat8'] as const
 
 export const blankVisit = {
   ...blankCopdVisit,
-  ...createEmptyTexts('cat', ...CAT_ANSWERS, 'mmrc'),
+  ...createEmptyTexts('cat', ...CAT_ANSWER_KEYS, 'mmrc'),
   ...createEmptyTexts('bloodPressure', 'bloodPressureTwo', 'heartRate', 'heartRateText', 'sp', 'spText'),
   ...createEmptyTexts('temperature', 'temperatureText', 'respiratoryFrequency'),
   ...createEmptyTexts('kczg', 'wzsz', 'other', 'adSymptoms', 'adSymptomsOther'),
@@ -79,91 +79,93 @@ export const blankVisit = {
     'photo',
   ),
   dietaryList: [],
-  // What the server is told that this form asks for.
+  // Tell the server which examinations this form requires.
   lungFunctionRequired: true,
   oxygenSaturationRequired: false,
 }
 
 export type VisitKey = keyof typeof blankVisit
 
-/** What has happened since the last visit is told once. */
-const NEWS = { nature: 'event', anew: true } as const
+/** Events since the last visit aren't copied into the next one. */
+const EVENT_OPTIONS = { nature: 'event', anew: true } as const
 
-const renewIndex = createBodyMassIndexHandler({
+const setBodyMassIndex = createBodyMassIndexHandler({
   currentWeight: 'currentBodMasIndx',
   targtWeight: 'targtBodMasIndx',
 })
 
-const choice = (
+const createChoiceField = (
   label: string,
   key: VisitKey,
   options: readonly OptionItem[],
-  others: Partial<SingleChoiceField<VisitKey>> = {},
-): SingleChoiceField<VisitKey> => ({ kind: 'choice', label, key, options: () => options, ...others })
+  fieldOptions: Partial<SingleChoiceField<VisitKey>> = {},
+): SingleChoiceField<VisitKey> => ({ kind: 'choice', label, key, options: () => options, ...fieldOptions })
 
-const number = (
+const createNumberField = (
   label: string,
   key: VisitKey,
   unit?: string,
-  others: Partial<NumberField<VisitKey>> = {},
-): NumberField<VisitKey> => ({ kind: 'number', label, key, unit, ...others })
+  fieldOptions: Partial<NumberField<VisitKey>> = {},
+): NumberField<VisitKey> => ({ kind: 'number', label, key, unit, ...fieldOptions })
 
-/** A choice, and what it needs besides when this code is chosen. */
-const andThen = (
+/** Creates a choice, and a field that is only shown while the option with this code is selected. */
+const createChoiceWithDetail = (
   field: SingleChoiceField<VisitKey>,
   code: string,
-  more: TextField<VisitKey> | NumberField<VisitKey> | DateField<VisitKey>,
-): Field<VisitKey>[] => [field, { ...more, show: { key: field.key, is: code } }]
+  detailField: TextField<VisitKey> | NumberField<VisitKey> | DateField<VisitKey>,
+): Field<VisitKey>[] => [field, { ...detailField, show: { key: field.key, is: code } }]
 
-/** Whether something was measured, and its value. Typing a value answers the first question, too. */
-const measured = (
+/** Creates the choice whether a value was measured, and the field for the value. Entering a value selects "适用". */
+const createMeasurementFields = (
   label: string,
-  [key, value]: readonly [VisitKey, VisitKey],
+  [key, valueKey]: readonly [VisitKey, VisitKey],
   unit: string,
 ): Field<VisitKey>[] => [
-  choice(`${label}(${unit})`, key, applicableList),
-  number(`${label}测量值`, value, unit, {
-    show: { not: { key, is: NOT_MEASURED } },
+  createChoiceField(`${label}(${unit})`, key, applicableList),
+  createNumberField(`${label}测量值`, valueKey, unit, {
+    show: { not: { key, is: NOT_MEASURED_CODE } },
     on: {
-      input: withUndo([key], [value], (form, text) => form.fill({ [key]: isBlank(text) ? '' : MEASURED })),
+      input: withUndo([key], [valueKey], (form, text) =>
+        form.fill({ [key]: isBlank(text) ? '' : MEASURED_CODE }),
+      ),
     },
   }),
 ]
 
-const several = (
+const createMultipleChoiceFields = (
   label: string,
-  [key, other]: readonly [VisitKey, VisitKey],
+  [key, otherKey]: readonly [VisitKey, VisitKey],
   options: readonly OptionItem[],
   otherCode: string,
-  about: Pick<MultipleChoiceField, 'nature' | 'anew'> = { nature: 'lasting' },
-  alone: Pick<MultipleChoiceField, 'exclusive' | 'on'> = {},
+  natureOptions: Pick<MultipleChoiceField, 'nature' | 'anew'> = { nature: 'lasting' },
+  choiceOptions: Pick<MultipleChoiceField, 'exclusive' | 'on'> = {},
 ): Field<VisitKey>[] => [
-  { kind: 'choices', label, key, ...about, options: () => options, wide: true, ...alone },
-  { kind: 'text', label: `其他${label}`, key: other, ...about, show: { key, has: otherCode } },
+  { kind: 'choices', label, key, ...natureOptions, options: () => options, wide: true, ...choiceOptions },
+  { kind: 'text', label: `其他${label}`, key: otherKey, ...natureOptions, show: { key, has: otherCode } },
 ]
 
-/** Who has denied them by mistake takes that back with a second tap, and they are there again. */
-const denySideEffects: FieldHandler = (form, chosen, before) => {
-  const denied = form.undoEntries.get(denySideEffects)
-  form.undoEntries.delete(denySideEffects)
-  if (chosen === NO_SIDE_EFFECT && before)
-    form.undoEntries.set(denySideEffects, { from: [], record: before, origins: {}, written: {} })
-  else if (denied && !chosen) form.fill(denied.record)
+/** Restores the side effects that "无" has replaced, if the doctor deselects it again. */
+const onSideEffectsChange: FieldHandler = (form, selectedCodes, before) => {
+  const undoEntry = form.undoEntries.get(onSideEffectsChange)
+  form.undoEntries.delete(onSideEffectsChange)
+  if (selectedCodes === NO_SIDE_EFFECT_CODE && before)
+    form.undoEntries.set(onSideEffectsChange, { from: [], record: before, origins: {}, written: {} })
+  else if (undoEntry && !selectedCodes) form.fill(undoEntry.record)
 }
 
-const vaccination = (label: string, [key, date]: readonly [VisitKey, VisitKey]) =>
-  andThen(choice(label, key, yesNoList), YES, {
+const createVaccinationFields = (label: string, [key, dateKey]: readonly [VisitKey, VisitKey]) =>
+  createChoiceWithDetail(createChoiceField(label, key, yesNoList), YES_CODE, {
     kind: 'date',
     label: `${label}接种日期`,
-    key: date,
+    key: dateKey,
     datedKey: key,
   })
 
-const sideEffects = (label: string, [key, description]: readonly [VisitKey, VisitKey]) =>
-  andThen(choice(label, key, yesNoList, { nature: 'passing' }), YES, {
+const createSideEffectFields = (label: string, [key, descriptionKey]: readonly [VisitKey, VisitKey]) =>
+  createChoiceWithDetail(createChoiceField(label, key, yesNoList, { nature: 'passing' }), YES_CODE, {
     kind: 'text',
     label: `${label}描述`,
-    key: description,
+    key: descriptionKey,
     nature: 'passing',
     placeholder: '请描述副作用',
   })
@@ -192,7 +194,7 @@ export const copdForm: FormDefinition<VisitKey> = {
           label: 'CAT评估测试',
           name: 'cat',
           key: 'cat',
-          parts: CAT_ANSWERS,
+          parts: CAT_ANSWER_KEYS,
           nature: 'measured',
           namesItself: true,
           wide: true,
@@ -217,38 +219,41 @@ export const copdForm: FormDefinition<VisitKey> = {
       title: '体征',
       nature: 'measured',
       fields: [
-        choice('口唇紫绀', 'kczg', signList),
-        choice('外周水肿', 'wzsz', signList),
+        createChoiceField('口唇紫绀', 'kczg', signList),
+        createChoiceField('外周水肿', 'wzsz', signList),
         pressureField(['bloodPressure', 'bloodPressureTwo'], { marked: true }),
-        number('体重(kg)', 'currentWeight', undefined, { marked: true, on: { blur: renewIndex } }),
-        number('身高(cm)', 'height', undefined, {
+        createNumberField('体重(kg)', 'currentWeight', undefined, {
+          marked: true,
+          on: { blur: setBodyMassIndex },
+        }),
+        createNumberField('身高(cm)', 'height', undefined, {
           nature: 'lasting',
           marked: true,
-          on: { blur: renewIndex },
+          on: { blur: setBodyMassIndex },
         }),
-        number('体质指数(kg/m²)', 'currentBodMasIndx', undefined, { marked: true }),
-        ...measured('心率', ['heartRate', 'heartRateText'], '次/分'),
-        ...measured('SpO₂', ['sp', 'spText'], '%'),
+        createNumberField('体质指数(kg/m²)', 'currentBodMasIndx', undefined, { marked: true }),
+        ...createMeasurementFields('心率', ['heartRate', 'heartRateText'], '次/分'),
+        ...createMeasurementFields('SpO₂', ['sp', 'spText'], '%'),
         { kind: 'slot', label: '血氧仪', name: 'oximeter', namesItself: true, wide: true },
-        ...measured('体温', ['temperature', 'temperatureText'], '℃'),
-        number('呼吸频率(次/分)', 'respiratoryFrequency'),
+        ...createMeasurementFields('体温', ['temperature', 'temperatureText'], '℃'),
+        createNumberField('呼吸频率(次/分)', 'respiratoryFrequency'),
         { kind: 'text', label: '其他', key: 'other' },
-        ...several('合并症', ['adSymptoms', 'adSymptomsOther'], complicationsList, '10'),
+        ...createMultipleChoiceFields('合并症', ['adSymptoms', 'adSymptomsOther'], complicationsList, '10'),
       ],
     },
     {
       title: '生活方式指导',
       nature: 'usual',
       fields: [
-        ...andThen(
-          choice('平均每日吸烟量', 'whetherSmoke', smokingStatusList),
+        ...createChoiceWithDetail(
+          createChoiceField('平均每日吸烟量', 'whetherSmoke', smokingStatusList),
           '3',
-          number('每日支数', 'smokeCount', '支/天'),
+          createNumberField('每日支数', 'smokeCount', '支/天'),
         ),
         { kind: 'heading', label: '平均每周运动量' },
-        number('低强度', 'dqdydLow', '分钟/周'),
-        number('中强度', 'dqdydMid', '分钟/周'),
-        number('高强度', 'dqdydHigh', '分钟/周'),
+        createNumberField('低强度', 'dqdydLow', '分钟/周'),
+        createNumberField('中强度', 'dqdydMid', '分钟/周'),
+        createNumberField('高强度', 'dqdydHigh', '分钟/周'),
         { kind: 'choice', label: '心理调整', key: 'psychAdjst', options: 'xinliStatusList', marked: true },
         { kind: 'choice', label: '遵医行为', key: 'compliBeh', options: 'xinliStatusList', marked: true },
       ],
@@ -256,8 +261,8 @@ export const copdForm: FormDefinition<VisitKey> = {
     {
       title: '疫苗免疫史',
       fields: [
-        ...vaccination('流感疫苗', ['lgymjz', 'lgymjzDate']),
-        ...vaccination('肺炎球菌疫苗', ['fyymjz', 'fyymjzDate']),
+        ...createVaccinationFields('流感疫苗', ['lgymjz', 'lgymjzDate']),
+        ...createVaccinationFields('肺炎球菌疫苗', ['fyymjz', 'fyymjzDate']),
       ],
     },
     {
@@ -265,20 +270,22 @@ export const copdForm: FormDefinition<VisitKey> = {
       nature: 'measured',
       fields: [
         { kind: 'heading', label: '血常规' },
-        number('嗜酸性粒细胞 EOS', 'eosinophilsL', '×10⁹/L'),
-        number('或嗜酸性粒细胞计数', 'eosinophils', '个/μl'),
+        createNumberField('嗜酸性粒细胞 EOS', 'eosinophilsL', '×10⁹/L'),
+        createNumberField('或嗜酸性粒细胞计数', 'eosinophils', '个/μl'),
         { kind: 'heading', label: '肺通气功能检查 (未做不填)' },
         { kind: 'slot', label: '肺功能仪', name: 'spirometer', namesItself: true, wide: true },
-        number('FEV1(L)', 'fev1', undefined, { on: { input: updateBronchodilationResult } }),
-        number('FVC(L)', 'fvc1'),
-        number('FEV1/FVC(%)', 'fev1Fvc'),
-        number('FEV1占预计值百分比(%)', 'fev1Yjz'),
-        number('PEF(%)', 'pefYjz'),
+        createNumberField('FEV1(L)', 'fev1', undefined, { on: { input: updateBronchodilationResult } }),
+        createNumberField('FVC(L)', 'fvc1'),
+        createNumberField('FEV1/FVC(%)', 'fev1Fvc'),
+        createNumberField('FEV1占预计值百分比(%)', 'fev1Yjz'),
+        createNumberField('PEF(%)', 'pefYjz'),
         { kind: 'heading', label: '支气管舒张试验' },
-        number('舒张后FEV1(L)', 'szhFev1', undefined, { on: { input: updateBronchodilationResult } }),
-        number('舒张后FEV1/FVC(%)', 'szhFev1Fvc'),
-        number('舒张后FEV1占预计值百分比(%)', 'szhFev1Yjz'),
-        choice('支气管舒张试验结果', 'zqgjg', positiveNegativeList, { clearable: true }),
+        createNumberField('舒张后FEV1(L)', 'szhFev1', undefined, {
+          on: { input: updateBronchodilationResult },
+        }),
+        createNumberField('舒张后FEV1/FVC(%)', 'szhFev1Fvc'),
+        createNumberField('舒张后FEV1占预计值百分比(%)', 'szhFev1Yjz'),
+        createChoiceField('支气管舒张试验结果', 'zqgjg', positiveNegativeList, { clearable: true }),
         { kind: 'heading', label: '胸部 DR/CT 检查' },
         { kind: 'date', label: '检查日期', key: 'drctDate', datedKey: 'drctJg', nature: 'lasting' },
         {
@@ -295,13 +302,13 @@ export const copdForm: FormDefinition<VisitKey> = {
       title: '用药情况',
       fields: [
         adherenceField,
-        ...several(
+        ...createMultipleChoiceFields(
           '呼吸疾病用药不良反应',
           ['hxyyblfy', 'hxyyblfy_other'],
           respiratoryDrugSideEffectsList,
           '9',
           { nature: 'passing' },
-          { exclusive: { code: NO_SIDE_EFFECT, how: 'swap' }, on: { change: denySideEffects } },
+          { exclusive: { code: NO_SIDE_EFFECT_CODE, how: 'swap' }, on: { change: onSideEffectsChange } },
         ),
         {
           kind: 'slot',
@@ -310,7 +317,13 @@ export const copdForm: FormDefinition<VisitKey> = {
           key: 'copdFollowUpCurdrugstatList',
           wide: true,
         },
-        ...several('药物变更原因', ['ywbgyy', 'ywbgyy_other'], drugChangeReasonList, '5', NEWS),
+        ...createMultipleChoiceFields(
+          '药物变更原因',
+          ['ywbgyy', 'ywbgyy_other'],
+          drugChangeReasonList,
+          '5',
+          EVENT_OPTIONS,
+        ),
       ],
     },
     dietaryCard,
@@ -318,12 +331,12 @@ export const copdForm: FormDefinition<VisitKey> = {
       title: '其他治疗',
       fields: [
         { kind: 'heading', label: '家庭氧疗' },
-        number('每日氧疗时间', 'jtyltime', '小时'),
-        number('氧流量', 'yll', 'L/分'),
-        ...sideEffects('氧疗副作用', ['jtfzy', 'jt_other_fzy']),
+        createNumberField('每日氧疗时间', 'jtyltime', '小时'),
+        createNumberField('氧流量', 'yll', 'L/分'),
+        ...createSideEffectFields('氧疗副作用', ['jtfzy', 'jt_other_fzy']),
         { kind: 'heading', label: '无创呼吸机使用' },
-        number('每日使用时间', 'wcyltime', '小时'),
-        ...sideEffects('呼吸机副作用', ['wcfzy', 'wc_other_fzy']),
+        createNumberField('每日使用时间', 'wcyltime', '小时'),
+        ...createSideEffectFields('呼吸机副作用', ['wcfzy', 'wc_other_fzy']),
         {
           kind: 'pair',
           label: '呼吸肌功能训练',
@@ -351,25 +364,25 @@ export const copdForm: FormDefinition<VisitKey> = {
       title: '转诊',
       nature: 'event',
       fields: [
-        choice('转诊方式', 'reasonWay', referralWayList, { clearable: true }),
+        createChoiceField('转诊方式', 'reasonWay', referralWayList, { clearable: true }),
         { kind: 'text', label: '转诊具体原因', key: 'referralReason' },
         { kind: 'text', label: '转诊机构及科别', key: 'referralOffice' },
       ],
     },
     {
-      // The visit has them, though the paper form doesn't ask for them: a glucose meter fills in its values.
+      // Hidden, because the paper form doesn't have these fields. A glucose meter fills in their values.
       title: '检查',
       show: { any: [] },
       nature: 'measured',
       fields: [
         { kind: 'date', label: '检查日期', key: 'checkDate', nature: 'own' },
-        number('空腹血糖值', 'fasBdGluMg', 'mmol/L', { anew: true }),
-        number('餐后血糖值', 'posBdGluMg', 'mmol/L', { anew: true }),
+        createNumberField('空腹血糖值', 'fasBdGluMg', 'mmol/L', { anew: true }),
+        createNumberField('餐后血糖值', 'posBdGluMg', 'mmol/L', { anew: true }),
       ],
     },
     {
       title: '因急性加重住院',
-      fields: [choice('因急性加重住院', 'acute', hospitalizedList, NEWS)],
+      fields: [createChoiceField('因急性加重住院', 'acute', hospitalizedList, EVENT_OPTIONS)],
     },
     {
       title: '随访医生及下次随访日期',

@@ -8,18 +8,18 @@ import {
 import {
   complicationsList,
   drugChangeReasonList,
-  MEASURED,
-  NOT_MEASURED,
+  MEASURED_CODE,
+  NOT_MEASURED_CODE,
   respiratoryDrugSideEffectsList,
   smokingStatusList,
 } from './options'
 
 const NOT_APPLICABLE = '不适用'
 
-/** A measurement and, before it, the choice whether it applies. */
-const measured = (choice: string, key: string): ValueMapping => ({
-  keys: [key],
-  beside: { [choice]: (value) => (value === NOT_APPLICABLE ? NOT_MEASURED : MEASURED) },
+/** Maps a measured value, and the choice whether it was measured. */
+const mapMeasurement = (choiceKey: string, valueKey: string): ValueMapping => ({
+  keys: [valueKey],
+  beside: { [choiceKey]: (value) => (value === NOT_APPLICABLE ? NOT_MEASURED_CODE : MEASURED_CODE) },
 })
 
 export const copdImport: ImportMapping = {
@@ -35,9 +35,9 @@ export const copdImport: ImportMapping = {
   targetWeight: 'targtWeight',
   targetBmi: 'targtBodMasIndx',
   bp: ['bloodPressure', 'bloodPressureTwo'],
-  heartRate: measured('heartRate', 'heartRateText'),
-  spo2: measured('sp', 'spText'),
-  temperature: measured('temperature', 'temperatureText'),
+  heartRate: mapMeasurement('heartRate', 'heartRateText'),
+  spo2: mapMeasurement('sp', 'spText'),
+  temperature: mapMeasurement('temperature', 'temperatureText'),
   respiratoryRate: 'respiratoryFrequency',
   smokeStatus: mapCodedValue('whetherSmoke', smokingStatusList),
   dailySmoke: 'smokeCount',

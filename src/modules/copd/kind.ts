@@ -1,11 +1,11 @@
-/** What a routine COPD follow-up is, for the page that records visits of all kinds. */
+/** Defines routine COPD visits for the page that all kinds of visits share. */
 import { blankCopdArchive, copdCompletenessKeys } from '@/records/copd'
 import { DmToCopd, HbpToCopd } from '@/visits/conversions'
 import { getVisitRecordKind, type VisitKind } from '@/visits/kind'
 import { getCopdVisitRules } from './checks'
 import { blankVisit, copdForm } from './form'
 
-const DIABETES = String(getVisitRecordKind('diabetes').type)
+const DIABETES_VISIT_TYPE = String(getVisitRecordKind('diabetes').type)
 
 export const copdVisit: VisitKind = {
   name: 'copd',
@@ -15,11 +15,12 @@ export const copdVisit: VisitKind = {
   rules: getCopdVisitRules,
   drugs: { list: 'copdFollowUpCurdrugstatList', type: 'medicationType' },
   notesUnit: true,
-  convert: (source, settings) => (String(source.type) === DIABETES ? DmToCopd : HbpToCopd)(source, settings),
+  convert: (source, settings) =>
+    (String(source.type) === DIABETES_VISIT_TYPE ? DmToCopd : HbpToCopd)(source, settings),
   archive: {
     name: 'copdArchive',
     blank: blankCopdArchive,
-    opening: (diagnosed, { name }) => ({ dateOfFirstVisit: diagnosed, createName: name }),
+    opening: (diagnosisDate, { name }) => ({ dateOfFirstVisit: diagnosisDate, createName: name }),
     fromVisit: [
       'residentName',
       'height',

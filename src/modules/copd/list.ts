@@ -1,4 +1,4 @@
-/** The list of routine COPD visits. What the archive says of a resident goes before what the visit says. */
+/** The list of routine COPD visits. It shows the population classes from the archive instead of those in the visit. */
 import { createListPage } from '@/lists/list-page'
 import type { ListConfig } from '@/lists/types'
 import { recordKinds } from '@/records/kinds'
@@ -9,16 +9,16 @@ import { createVisitListConfig } from '@/visits/list/visit-list'
 
 const { copd, copdArchive } = recordKinds
 
-const common = createVisitListConfig({
+const commonConfig = createVisitListConfig({
   name: 'copd',
   uploads: 'all',
   filterStorageKey: 'copd_follow_filters',
-  // "create", because nobody is named yet: the resident may have been visited before.
+  // With "create", the visit doesn't count as the first one: the resident isn't known yet, and may have earlier visits.
   opens: { copdDiagnose: `${copdArchive.page}?type=create`, copdVisit: `${copd.page}?type=create` },
 })
 
 const copdList: ListConfig<VisitRow, VisitFilters> = {
-  ...common,
+  ...commonConfig,
   load: (filters, page) => readVisitsWithArchiveClasses(copd, filters, page),
   emptyHint: '新建的慢阻肺随访会出现在这里',
 }

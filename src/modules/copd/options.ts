@@ -1,7 +1,7 @@
-/** Choices that no dictionary replaces. */
+/** Option lists that the server's dictionary doesn't replace. */
 import { createOptions } from '@/dictionary/options/option'
 
-/** Diseases beside COPD. */
+/** Diseases that the resident has besides COPD. */
 export const complicationsList = createOptions(
   '0 无',
   '1 冠心病',
@@ -18,7 +18,7 @@ export const complicationsList = createOptions(
 
 export const smokingStatusList = createOptions('1 从不吸烟', '2 已戒烟', '3 吸烟')
 
-export const NO_SIDE_EFFECT = '1'
+export const NO_SIDE_EFFECT_CODE = '1'
 export const respiratoryDrugSideEffectsList = createOptions(
   '1 无',
   '2 心悸、心慌',
@@ -39,19 +39,18 @@ export const drugChangeReasonList = createOptions(
   '5 其他',
 )
 
-/** A sign, and whether it applies to the resident at all. */
 export const signList = createOptions('1 有', '2 无', '3 不适用')
 
-/** Whether something was measured. */
-export const NOT_MEASURED = '1'
-export const MEASURED = '2'
+/** Codes of `applicableList`: whether a value was measured. */
+export const NOT_MEASURED_CODE = '1'
+export const MEASURED_CODE = '2'
 export const applicableList = createOptions('1 不适用', '2 适用')
 
-export const YES = '2'
+export const YES_CODE = '2'
 export const yesNoList = createOptions('1 无', '2 有')
 
-export const POSITIVE = '1'
-export const NEGATIVE = '2'
+export const POSITIVE_CODE = '1'
+export const NEGATIVE_CODE = '2'
 export const positiveNegativeList = createOptions('1 阳性', '2 阴性')
 
 export const hospitalizedList = createOptions('1 未住院', '2 住院')

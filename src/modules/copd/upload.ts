@@ -4,7 +4,7 @@ import type { StoredRecord } from '@/records/stored'
 import { byResidentAndDay, copyServerVisitFields, omitMetadata, withRowIdentity } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
-const activityText = ({ dqdydLow, dqdydMid, dqdydHigh }: StoredRecord): string =>
+const formatActivity = ({ dqdydLow, dqdydMid, dqdydHigh }: StoredRecord): string =>
   [
     dqdydLow && `低强度:${dqdydLow}分钟/周`,
     dqdydMid && `中强度:${dqdydMid}分钟/周`,
@@ -13,7 +13,7 @@ const activityText = ({ dqdydLow, dqdydMid, dqdydHigh }: StoredRecord): string =
     .filter(Boolean)
     .join()
 
-const toDrug = (drug: StoredRecord): StoredRecord =>
+const toServerDrug = (drug: StoredRecord): StoredRecord =>
   omitMetadata(
     {
       ...drug,
@@ -26,7 +26,7 @@ const toDrug = (drug: StoredRecord): StoredRecord =>
     'medicationType',
   )
 
-const toFood = ({ foodName, frequency, amount, unit, description }: StoredRecord): StoredRecord => ({
+const toServerFood = ({ foodName, frequency, amount, unit, description }: StoredRecord): StoredRecord => ({
   foodName,
   frequency,
   amount,
@@ -34,21 +34,21 @@ const toFood = ({ foodName, frequency, amount, unit, description }: StoredRecord
   description,
 })
 
-/** Of this kind of visit the server takes the drugs that were removed as a list, if there are any. */
-function removedDrugs({ removeMedicineRecordIds: ids }: StoredRecord): StoredRecord {
-  const list = (Array.isArray(ids) ? ids : String(ids ?? '').split(',')).filter(Boolean)
-  return { removeMedicineRecordIds: list.length ? list : undefined }
+/** For this kind of visit, the server expects a list of IDs, or nothing if no drug was removed. */
+function splitRemovedDrugIds({ removeMedicineRecordIds: ids }: StoredRecord): StoredRecord {
+  const idList = (Array.isArray(ids) ? ids : String(ids ?? '').split(',')).filter(Boolean)
+  return { removeMedicineRecordIds: idList.length ? idList : undefined }
 }
 
-/** The server has names of its own for what the form of a routine visit calls as other visits do. */
+/** Adds the keys that only this kind of visit has on the server. */
 function mapCopdFollowUpUploadData(visit: StoredRecord): StoredRecord {
   const item = {
     ...visit,
-    dqdyd: activityText(visit) || visit.dqdyd,
+    dqdyd: formatActivity(visit) || visit.dqdyd,
     hxyyblfy: Array.isArray(visit.hxyyblfy) ? visit.hxyyblfy.join() : visit.hxyyblfy,
-    copdDrugList: toRecords(visit.copdFollowUpCurdrugstatList).map(toDrug),
-    dietaryList: toRecords(visit.dietaryList).map(toFood),
-    ...removedDrugs(visit),
+    copdDrugList: toRecords(visit.copdFollowUpCurdrugstatList).map(toServerDrug),
+    dietaryList: toRecords(visit.dietaryList).map(toServerFood),
+    ...splitRemovedDrugIds(visit),
     visitDoctor: visit.flupDocId || visit.flupDoc,
   }
   return omitMetadata(item, 'empiId', 'infoNum', 'visitId')

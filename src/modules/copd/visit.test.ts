@@ -22,57 +22,72 @@ beforeEach(async () => {
 })
 
 it.each<[what: string, query: PageQuery, isFirst: boolean, record: FormRecord]>([
-  ['nothing but the name, whatever was before', LI, false, { ...LI, mmrc: '', followupDate: '' }],
-  ['a copy of the chosen visit', { id: 1 }, false, { ...LI, mmrc: 2, fev1: 1.3, fasBdGluMg: '' }],
-  ['nothing when the chosen visit is gone', { id: 2 }, true, { certNumId: '', followupDate: '' }],
-])('begins with %s', async (_, query, isFirst, record) => {
-  const around = { settings: {}, signBookData: {}, userInfo: {} }
-  const opened = await openVisit(copdVisit, { type: 'create', ...query }, around)
-  expect(opened).toMatchObject({ isFirst, record })
+  ['only name and ID number if no visit was selected', LI, false, { ...LI, mmrc: '', followupDate: '' }],
+  [
+    'the values of the selected visit, except for glucose',
+    { id: 1 },
+    false,
+    { ...LI, mmrc: 2, fev1: 1.3, fasBdGluMg: '' },
+  ],
+  ['blank values if the selected visit was deleted', { id: 2 }, true, { certNumId: '', followupDate: '' }],
+])('opens a new visit with %s', async (_, query, isFirst, expectedValues) => {
+  const context = { settings: {}, signBookData: {}, userInfo: {} }
+  const openedVisit = await openVisit(copdVisit, { type: 'create', ...query }, context)
+  expect(openedVisit).toMatchObject({ isFirst, record: expectedValues })
 })
 
-it('never joins half a measurement to that of another visit of the day', () => {
-  const last = { text: '9月1日', day: '2026-09-01' }
-  const carried = { bloodPressure: '150', bloodPressureTwo: '95', cat: 9, cat1: 4, cat2: 5, fev1: 1.3 }
-  const opened = {
-    record: carried,
-    origins: Object.fromEntries(Object.keys(carried).map((key) => [key, last])),
+it('takes over the whole measurement if the second visit of the day changed a part of it', () => {
+  const origin = { text: '9月1日', day: '2026-09-01' }
+  const carriedOverValues = {
+    bloodPressure: '150',
+    bloodPressureTwo: '95',
+    cat: 9,
+    cat1: 4,
+    cat2: 5,
+    fev1: 1.3,
+  }
+  const openedValues = {
+    record: carriedOverValues,
+    origins: Object.fromEntries(Object.keys(carriedOverValues).map((key) => [key, origin])),
   }
   const form = useForm({ definition: copdVisit.form, record: {}, settings: () => ({}) })
-  form.load(opened.record, opened.origins)
+  form.load(openedValues.record, openedValues.origins)
   form.fill({ bloodPressure: '145', cat: 7, cat1: 2 })
-  const morning = { bloodPressure: '138', bloodPressureTwo: '84', cat: 0, cat1: 0, cat2: 0, fev1: 1.5 }
-  expect(mergeFormIntoVisit(copdVisit, form, opened, morning)).toMatchObject({
+  const firstVisit = { bloodPressure: '138', bloodPressureTwo: '84', cat: 0, cat1: 0, cat2: 0, fev1: 1.5 }
+  expect(mergeFormIntoVisit(copdVisit, form, openedValues, firstVisit)).toMatchObject({
     ...{ bloodPressure: '145', bloodPressureTwo: '95', cat: 7, cat1: 2, cat2: 5, fev1: 1.5 },
   })
 })
 
 it.each([
-  ['of its own', {}, '2026-06-01'],
-  ['none where the server wants none', { copdVisit: { checkDate: true } }, ''],
-])('is examined on a day: %s', (_, settings, checkDate) => {
-  const around = { settings, signBookData: {}, userInfo: {} }
-  const earlier = { record: { checkDate: '2026-03-01' }, day: '2026-03-01' }
-  expect(copyEarlierVisit(copdVisit, around, earlier, '2026-06-01').record).toMatchObject({ checkDate })
+  ['the date of the visit', {}, '2026-06-01'],
+  ['nothing if a setting hides it', { copdVisit: { checkDate: true } }, ''],
+])('sets the examination date of a copied visit to %s', (_, settings, checkDate) => {
+  const context = { settings, signBookData: {}, userInfo: {} }
+  const earlierVisit = { record: { checkDate: '2026-03-01' }, day: '2026-03-01' }
+  expect(copyEarlierVisit(copdVisit, context, earlierVisit, '2026-06-01').record).toMatchObject({ checkDate })
 })
 
-it('repeats no hospital stay, and says when the referral was that an old lung test asks for', () => {
-  const once = { acute: '2', ywbgyy: '5', ywbgyy_other: '停药', reasonRef: '血压高', isRef: '1' }
-  const record = { ...once, reasonWay: '2', hxyyblfy: '4' }
-  const around = { settings: {}, signBookData: {}, userInfo: {} }
-  const copied = copyEarlierVisit(copdVisit, around, { record, day: '2026-05-01' }, '2026-06-01')
-  expect(copied.record).toMatchObject({ ...createEmptyTexts(...Object.keys(once)), reasonWay: '2' })
-  const { origins } = copied
-  const said = Object.entries(origins).map(([key, { text }]) => [key, text])
-  expect(Object.fromEntries(said)).toEqual({
+it('copies the referral method with its date, but no hospital stay or drug change', () => {
+  const eventValues = { acute: '2', ywbgyy: '5', ywbgyy_other: '停药', reasonRef: '血压高', isRef: '1' }
+  const record = { ...eventValues, reasonWay: '2', hxyyblfy: '4' }
+  const context = { settings: {}, signBookData: {}, userInfo: {} }
+  const copiedVisit = copyEarlierVisit(copdVisit, context, { record, day: '2026-05-01' }, '2026-06-01')
+  expect(copiedVisit.record).toMatchObject({
+    ...createEmptyTexts(...Object.keys(eventValues)),
+    reasonWay: '2',
+  })
+  const { origins } = copiedVisit
+  const originTexts = Object.entries(origins).map(([key, { text }]) => [key, text])
+  expect(Object.fromEntries(originTexts)).toEqual({
     ...{ reasonWay: '5月1日', hxyyblfy: '5月1日' },
   })
 })
 
 it.each([
-  ['is of today when it is new', false, '2026-06-01'],
-  ['keeps its day when a stored finding is completed', true, '2026-05-20'],
-])('a picture of the chest %s', (_, editing, drctDate) => {
+  ['updates the date in a new visit', false, '2026-06-01'],
+  ['keeps the date in a stored visit', true, '2026-05-20'],
+])('%s when a chest X-ray finding is extended', (_, editing, drctDate) => {
   const form = useForm({ definition: copdVisit.form, record: {}, settings: () => ({}), state: { editing } })
   const record = { followupDate: '2026-06-01', drctDate: '2026-05-20', drctJg: '两肺纹理增多' }
   form.load(record, findCarriedOverOrigins(copdVisit.form, record, record.followupDate, [record]))
@@ -80,21 +95,23 @@ it.each([
   expect(form.record.drctDate).toBe(drctDate)
 })
 
-it('takes back in the afternoon what was described in the morning', () => {
-  const morning = { hxyyblfy: '9', hxyyblfy_other: '全身皮疹', adSymptoms: '10', adSymptomsOther: '痛风' }
-  const form = useForm({ definition: copdVisit.form, record: morning, settings: () => ({}) })
+it('clears a description from the first visit of the day if the second one denies side effects', () => {
+  const firstVisit = { hxyyblfy: '9', hxyyblfy_other: '全身皮疹', adSymptoms: '10', adSymptomsOther: '痛风' }
+  const form = useForm({ definition: copdVisit.form, record: firstVisit, settings: () => ({}) })
   form.fill({ hxyyblfy: '1', hxyyblfy_other: '' })
-  expect(mergeFormIntoVisit(copdVisit, form, { record: morning, origins: {} }, morning)).toMatchObject({
+  expect(mergeFormIntoVisit(copdVisit, form, { record: firstVisit, origins: {} }, firstVisit)).toMatchObject({
     ...{ hxyyblfy: '1', hxyyblfy_other: '', adSymptoms: '10', adSymptomsOther: '痛风' },
   })
 })
 
-it('keeps what is typed beside an answer that came along, whatever another visit of that day has answered', () => {
-  const last = { hxyyblfy: '9', hxyyblfy_other: '皮疹', adSymptoms: '10', adSymptomsOther: '痛风' }
-  const form = useForm({ definition: copdVisit.form, record: last, settings: () => ({}) })
+it('merges an entered description together with the copied answer that it belongs to', () => {
+  const copiedValues = { hxyyblfy: '9', hxyyblfy_other: '皮疹', adSymptoms: '10', adSymptomsOther: '痛风' }
+  const form = useForm({ definition: copdVisit.form, record: copiedValues, settings: () => ({}) })
   form.fill({ hxyyblfy_other: '全身皮疹', adSymptomsOther: '痛风发作' })
-  const morning = { hxyyblfy: '1', adSymptoms: '1,10' }
-  expect(mergeFormIntoVisit(copdVisit, form, { record: last, origins: {} }, morning)).toMatchObject({
+  const firstVisit = { hxyyblfy: '1', adSymptoms: '1,10' }
+  expect(
+    mergeFormIntoVisit(copdVisit, form, { record: copiedValues, origins: {} }, firstVisit),
+  ).toMatchObject({
     ...{ hxyyblfy: '9', hxyyblfy_other: '全身皮疹', adSymptoms: '1,10', adSymptomsOther: '痛风发作' },
   })
 })

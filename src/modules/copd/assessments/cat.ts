@@ -1,34 +1,34 @@
-/** The CAT, by which residents tell how COPD affects them. The server can send a wording of its own. */
+/** The COPD assessment test (CAT), in the server's version or the default one. */
 import { isRecord, toRecords } from '@/common/values'
 import { getServerQuestionnaire } from '@/config/questionnaires'
 import type { SetOptions } from '@/config/types'
 import type { Question, Questionnaire } from '@/forms/questions/questionnaire'
 
-interface SentQuestion {
+interface ServerQuestion {
   leftDescription: string
   rightDescription: string
   scoreOptions: readonly { score: number; description: string }[]
 }
 
-interface SentQuestionnaire {
+interface ServerQuestionnaire {
   pageTitle: string
   footerTitle: string
-  questions: readonly SentQuestion[]
+  questions: readonly ServerQuestion[]
   scoreRange?: unknown
 }
 
-interface SentLevel {
-  /** "11-20" */
+interface ServerLevel {
+  /** Such as "11-20". */
   range: string
   description: string
   severity: string
   color: string
 }
 
-const QUESTIONS = 8
-const SCORES = 6
+const QUESTION_COUNT = 8
+const SCORES_PER_QUESTION = 6
 
-const question = (
+const createQuestion = (
   number: number,
   lowest: string,
   highest: string,
@@ -40,7 +40,7 @@ const question = (
   options: answers.map(({ score, description }) => ({ score, text: `${score} ${description}` })),
 })
 
-const QUESTIONS_ASKED = [
+const DEFAULT_QUESTION_TEXTS = [
   ['我从不咳嗽', '我总是咳嗽', '从不 很少 有时 经常 频繁 总是'],
   ['我胸部没有痰', '我胸部全是痰', '没有 很少 有些 较多 很多 全是'],
   ['我胸部一点不闷', '我胸部非常闷', '不闷 轻微 有些 较闷 很闷 非常闷'],
@@ -59,11 +59,11 @@ const QUESTIONS_ASKED = [
   ['我精力充沛', '我一点精力都没有', '精力充沛 精力较好 有些疲劳 较疲劳 很疲劳 没有精力'],
 ] as const
 
-const USUAL: Questionnaire = {
+const DEFAULT_QUESTIONNAIRE: Questionnaire = {
   title: 'CAT评估测试（慢阻肺评估测试）',
   footer: 'CAT评估问卷总分：',
-  questions: QUESTIONS_ASKED.map(([lowest, highest, answers], index) =>
-    question(
+  questions: DEFAULT_QUESTION_TEXTS.map(([lowest, highest, answers], index) =>
+    createQuestion(
       index + 1,
       lowest,
       highest,
@@ -78,55 +78,57 @@ const USUAL: Questionnaire = {
   ],
 }
 
-/** Why a question can't be asked, if it can't. Other numbers of questions and scores are only noted. */
-function faultOf(asked: unknown, number: number): string | undefined {
-  const { id, leftDescription, rightDescription, scoreOptions } = isRecord(asked) ? asked : {}
+/** Returns why the question can't be used, or undefined. An unexpected number of scores is only logged. */
+function findQuestionError(question: unknown, number: number): string | undefined {
+  const { id, leftDescription, rightDescription, scoreOptions } = isRecord(question) ? question : {}
   if (!id || !leftDescription || !rightDescription) return `问题${number}缺少必要字段`
   if (!Array.isArray(scoreOptions)) return `问题${number}缺少评分选项`
-  if (scoreOptions.length !== SCORES) {
-    console.warn(`问题${number}评分选项数量不正确，期望${SCORES}个，实际${scoreOptions.length}个`)
+  if (scoreOptions.length !== SCORES_PER_QUESTION) {
+    console.warn(
+      `问题${number}评分选项数量不正确，期望${SCORES_PER_QUESTION}个，实际${scoreOptions.length}个`,
+    )
   }
-  const wrong = scoreOptions.findIndex(
+  const invalidIndex = scoreOptions.findIndex(
     (option) => !isRecord(option) || typeof option.score !== 'number' || !option.description,
   )
-  return wrong < 0 ? undefined : `问题${number}评分选项${wrong + 1}格式不正确`
+  return invalidIndex < 0 ? undefined : `问题${number}评分选项${invalidIndex + 1}格式不正确`
 }
 
-function isUsable(sent: unknown): sent is SentQuestionnaire {
-  if (!isRecord(sent) || !Array.isArray(sent.questions)) return false
-  const { questions } = sent
-  if (questions.length !== QUESTIONS) {
-    console.warn(`CAT问卷问题数量不正确，期望${QUESTIONS}个，实际${questions.length}个`)
+function isUsable(questionnaire: unknown): questionnaire is ServerQuestionnaire {
+  if (!isRecord(questionnaire) || !Array.isArray(questionnaire.questions)) return false
+  const { questions } = questionnaire
+  if (questions.length !== QUESTION_COUNT) {
+    console.warn(`CAT问卷问题数量不正确，期望${QUESTION_COUNT}个，实际${questions.length}个`)
   }
-  for (const [index, asked] of questions.entries()) {
-    const fault = faultOf(asked, index + 1)
-    if (fault) {
-      console.warn(fault)
+  for (const [index, question] of questions.entries()) {
+    const errorMessage = findQuestionError(question, index + 1)
+    if (errorMessage) {
+      console.warn(errorMessage)
       return false
     }
   }
   return true
 }
 
-function toBand({ range, description: text, severity, color }: SentLevel) {
+function toBand({ range, description: text, severity, color }: ServerLevel) {
   const [from = Number.NaN, to = Number.NaN] = String(range).split('-').map(Number)
   return { from, to, text, severity, color }
 }
 
 export function createCatQuestionnaire(settings: SetOptions): Questionnaire {
-  const sent = getServerQuestionnaire(settings, 'catAssessmentQuestionnaire')
-  if (!sent) return USUAL
-  if (!isUsable(sent)) {
+  const serverQuestionnaire = getServerQuestionnaire(settings, 'catAssessmentQuestionnaire')
+  if (!serverQuestionnaire) return DEFAULT_QUESTIONNAIRE
+  if (!isUsable(serverQuestionnaire)) {
     console.warn('缓存的CAT评估问卷配置格式不正确，使用默认配置')
-    return USUAL
+    return DEFAULT_QUESTIONNAIRE
   }
-  const { pageTitle: title, footerTitle: footer, questions, scoreRange } = sent
+  const { pageTitle: title, footerTitle: footer, questions, scoreRange } = serverQuestionnaire
   return {
     title,
     footer,
     questions: questions.map(({ leftDescription, rightDescription, scoreOptions }, index) =>
-      question(index + 1, leftDescription, rightDescription, scoreOptions),
+      createQuestion(index + 1, leftDescription, rightDescription, scoreOptions),
     ),
-    bands: toRecords<SentLevel>(isRecord(scoreRange) && scoreRange.levels).map(toBand),
+    bands: toRecords<ServerLevel>(isRecord(scoreRange) && scoreRange.levels).map(toBand),
   }
 }

@@ -1,4 +1,4 @@
-/** The mMRC scale of breathlessness. The server can send a wording of its own. */
+/** The mMRC scale of breathlessness, in the server's version or the default one. */
 import { isRecord, toRecords, toText } from '@/common/values'
 import type { SetOptions } from '@/config/types'
 import type { Questionnaire } from '@/forms/questions/questionnaire'
@@ -12,9 +12,9 @@ interface Interpretation extends Grade {
   severity: string
 }
 
-const COLORS = ['#4CAF50', '#8BC34A', '#FFEB3B', '#FF9800', '#F44336']
+const SCORE_COLORS = ['#4CAF50', '#8BC34A', '#FFEB3B', '#FF9800', '#F44336']
 
-const scale = (
+const createScale = (
   title: string,
   footer: string,
   grades: readonly Grade[],
@@ -35,12 +35,12 @@ const scale = (
     to: Number(score),
     text: description,
     severity,
-    color: COLORS[score] ?? '#999',
+    color: SCORE_COLORS[score] ?? '#999',
   })),
 })
 
 // biome-ignore format: a table reads best with a line for each grade
-const GRADES = [
+const DEFAULT_GRADES = [
   ['除剧烈运动外，不会出现呼吸困难', '无呼吸困难', '仅在剧烈运动时出现'],
   ['在平地快走或爬小坡时出现呼吸困难', '轻度呼吸困难', '快走或爬坡时出现'],
   ['由于呼吸困难，在平地行走时比同龄人慢，或需要停下来呼吸', '中度呼吸困难', '平地行走受限'],
@@ -48,21 +48,21 @@ const GRADES = [
   ['由于严重呼吸困难，无法离开房间，或在穿衣脱衣时出现呼吸困难', '重度呼吸困难', '日常活动严重受限'],
 ] as const
 
-const USUAL = scale(
+const DEFAULT_SCALE = createScale(
   '改良版英国医学研究委员会呼吸困难量表（mMRC）',
   'mMRC呼吸困难等级：',
-  GRADES.map(([description], score) => ({ score, description })),
-  GRADES.map(([, severity, description], score) => ({ score, severity, description })),
+  DEFAULT_GRADES.map(([description], score) => ({ score, description })),
+  DEFAULT_GRADES.map(([, severity, description], score) => ({ score, severity, description })),
 )
 
-export function createMmrcScale({ mMRCDyspneaScale: sent }: SetOptions): Questionnaire {
-  if (!isRecord(sent)) return USUAL
-  const { question, pageTitle, footerTitle, scoreInterpretation } = sent
+export function createMmrcScale({ mMRCDyspneaScale: serverScale }: SetOptions): Questionnaire {
+  if (!isRecord(serverScale)) return DEFAULT_SCALE
+  const { question, pageTitle, footerTitle, scoreInterpretation } = serverScale
   const grades = toRecords<Grade>(isRecord(question) && question.options)
   if (!grades.length) {
     console.warn('mMRC config missing question, using default')
-    return USUAL
+    return DEFAULT_SCALE
   }
   const levels = toRecords<Interpretation>(isRecord(scoreInterpretation) && scoreInterpretation.levels)
-  return scale(toText(pageTitle), toText(footerTitle), grades, levels)
+  return createScale(toText(pageTitle), toText(footerTitle), grades, levels)
 }
