@@ -6,11 +6,11 @@ import { logIn, logOut, synchronise } from './support/login'
 import { expectToast, field, tapSave, topPage } from './support/page'
 import { fetchServerRecords, injectFaults } from './support/sample'
 
-const KINDS = ['系统数据', '个人档案', '家庭档案', '随访数据']
+const DATA_KINDS = ['系统数据', '个人档案', '家庭档案', '随访数据']
 
 const popup = (page: Page, name: string) => page.getByRole('dialog', { name, exact: true })
 
-interface Person {
+interface Member {
   residentName: string
   certNumId: string
   popClass: string
@@ -18,18 +18,21 @@ interface Person {
 
 interface Household {
   headCertNum: string
-  familyMemberList: Person[]
+  familyMemberList: Member[]
 }
 
-/** Somebody with hypertension alone, who doesn't live alone. Some heads have two households. */
-async function findPatient(sample: SampleServer): Promise<{ household: Household; patient: Person }> {
+/** Finds a household with several members, one of whom has only hypertension. Skips heads with two households. */
+async function findHouseholdWithPatient(
+  sample: SampleServer,
+): Promise<{ household: Household; patient: Member }> {
   const households = await fetchServerRecords<Household>(sample, 'family')
-  const heads = households.map(({ headCertNum }) => headCertNum)
+  const headIdNumbers = households.map(({ headCertNum }) => headCertNum)
   for (const household of households) {
-    const people = household.familyMemberList
-    if (heads.indexOf(household.headCertNum) < heads.lastIndexOf(household.headCertNum)) continue
-    const patient = people.find(({ popClass }) => popClass === '05')
-    if (patient && people.length > 1) return { household, patient }
+    const members = household.familyMemberList
+    if (headIdNumbers.indexOf(household.headCertNum) < headIdNumbers.lastIndexOf(household.headCertNum))
+      continue
+    const patient = members.find(({ popClass }) => popClass === '05')
+    if (patient && members.length > 1) return { household, patient }
   }
   throw new Error('The sample has no such household.')
 }
@@ -38,13 +41,13 @@ for (const [device, options] of Object.entries({ phone, tablet: {} })) {
   test.describe(() => {
     test.use(options)
 
-    test(`a household and its visits go up together, and nothing doubles or goes: ${device}`, async ({
+    test(`uploads a household and its visits without duplicates or losses: ${device}`, async ({
       page,
       host,
       sample,
     }) => {
       test.slow()
-      const { household, patient } = await findPatient(sample)
+      const { household, patient } = await findHouseholdWithPatient(sample)
       const { headCertNum, familyMemberList } = household
       await openApp(page)
       await page.getByRole('button', { name: '家医签约', exact: true }).tap()
@@ -52,53 +55,53 @@ for (const [device, options] of Object.entries({ phone, tablet: {} })) {
       await topPage(page).getByRole('searchbox').fill(headCertNum)
       await topPage(page).getByRole('button', { name: '查询' }).tap()
       await expect(topPage(page)).toContainText('总户数：1 户')
-      const row = topPage(page).getByRole('row').filter({ hasText: headCertNum })
-      await row.getByRole('button', { name: '编辑' }).tap()
+      const householdRow = topPage(page).getByRole('row').filter({ hasText: headCertNum })
+      await householdRow.getByRole('button', { name: '编辑' }).tap()
       await topPage(page).getByRole('group', { name: '家庭电话' }).getByRole('textbox').fill('13800000000')
       await topPage(page).getByRole('button', { name: '保存并下一步' }).tap()
       await expectToast(page, '保存成功')
       await page.getByRole('button', { name: '返回列表', exact: true }).tap()
 
-      await row.getByRole('button', { name: '随访' }).tap()
+      await householdRow.getByRole('button', { name: '随访' }).tap()
       await popup(page, '选择随访成员')
         .getByRole('button', { name: `随访 ${patient.residentName}` })
         .tap()
-      const pressure = topPage(page).getByRole('group', { name: '血压(mmHg)' }).getByRole('textbox')
-      await pressure.first().fill('142')
-      await pressure.last().fill('88')
+      const pressureInputs = topPage(page).getByRole('group', { name: '血压(mmHg)' }).getByRole('textbox')
+      await pressureInputs.first().fill('142')
+      await pressureInputs.last().fill('88')
       await tapSave(page)
-      // Saved, the visit leads back to the others of the household.
+      // After the save, the popup offers the household's other visits.
       await popup(page, '选择随访成员').getByRole('button', { name: '返回主页列表' }).tap()
 
       await topPage(page).getByRole('button', { name: '随访上传' }).first().tap()
       await popup(page, '随访上传').getByRole('checkbox', { name: '随访-未上传' }).tap()
       await popup(page, '随访上传').getByRole('button', { name: '确定' }).tap()
-      await expect(row).toContainText('家庭档案-未上传')
-      await row.getByRole('checkbox').tap()
+      await expect(householdRow).toContainText('家庭档案-未上传')
+      await householdRow.getByRole('checkbox').tap()
       await topPage(page).getByRole('button', { name: '随访上传' }).last().tap()
       await expectToast(page, '随访上传完成：成功1条，失败0条')
-      await expect(row).toBeHidden()
+      await expect(householdRow).toBeHidden()
       await topPage(page).getByRole('button', { name: '重置' }).first().tap()
 
-      // A colleague has taken somebody out of the household meanwhile.
+      // The server returns one member less, as if a colleague had removed it. The doctor keeps the local members.
       await injectFaults(sample, { path: 'appUploadFamform', answer: 'fewer', times: 1 })
-      await expect(row).toContainText('随访-已上传')
-      await row.getByRole('checkbox').tap()
+      await expect(householdRow).toContainText('随访-已上传')
+      await householdRow.getByRole('checkbox').tap()
       await topPage(page).getByRole('button', { name: '家庭档案上传' }).tap()
-      const question = popup(page, '数据差异需要您确认')
-      await expect(question).toContainText(
+      const conflictPopup = popup(page, '数据差异需要您确认')
+      await expect(conflictPopup).toContainText(
         `本机录入 ${familyMemberList.length} 名成员，服务器仅返回 ${familyMemberList.length - 1} 名。`,
       )
-      await question.getByRole('button', { name: '确认' }).tap()
-      await expect(row).toContainText('家庭档案-未上传')
-      await row.getByRole('checkbox').tap()
+      await conflictPopup.getByRole('button', { name: '确认' }).tap()
+      await expect(householdRow).toContainText('家庭档案-未上传')
+      await householdRow.getByRole('checkbox').tap()
       await topPage(page).getByRole('button', { name: '家庭档案上传' }).tap()
-      await expect(row).toContainText('家庭档案-已上传')
+      await expect(householdRow).toContainText('家庭档案-已上传')
 
       await logOut(page)
-      await synchronise(page, sample, KINDS)
-      const visits = await fetchServerRecords(sample, 'hypertension', patient.certNumId)
-      const [stored] = await readDatabase(
+      await synchronise(page, sample, DATA_KINDS)
+      const serverVisits = await fetchServerRecords(sample, 'hypertension', patient.certNumId)
+      const [storedValues] = await readDatabase(
         page,
         host,
         `SELECT count(*) AS households, uploadStatus, familyPhone,
@@ -106,57 +109,63 @@ for (const [device, options] of Object.entries({ phone, tablet: {} })) {
            (SELECT count(*) FROM followUp WHERE type = 1 AND certNumId = '${patient.certNumId}') AS visits
          FROM familyFile WHERE headCertNum = '${headCertNum}'`,
       )
-      expect(stored).toEqual({
+      expect(storedValues).toEqual({
         households: 1,
         uploadStatus: '已上传',
         familyPhone: '13800000000',
         people: familyMemberList.length,
-        visits: visits.length,
+        visits: serverVisits.length,
       })
     })
   })
 }
 
-test('a household that was only looked at gets the baby whom a colleague has added', async ({
+test('adds a colleague’s new member to a household that was opened but not changed', async ({
   page,
   sample,
 }) => {
   const households = await fetchServerRecords<Household>(sample, 'family')
-  const { headCertNum, familyMemberList } = (await findPatient(sample)).household
+  const { headCertNum, familyMemberList } = (await findHouseholdWithPatient(sample)).household
   await openApp(page)
   await page.getByRole('button', { name: '家医签约', exact: true }).tap()
-  const row = topPage(page).getByRole('row').filter({ hasText: headCertNum })
-  const search = async () => {
+  const householdRow = topPage(page).getByRole('row').filter({ hasText: headCertNum })
+  const searchHousehold = async () => {
     await topPage(page).getByRole('searchbox').fill(headCertNum)
     await topPage(page).getByRole('button', { name: '查询' }).tap()
   }
-  await search()
-  await row.getByRole('button', { name: '编辑' }).tap()
+  await searchHousehold()
+  await householdRow.getByRole('button', { name: '编辑' }).tap()
   await topPage(page).getByRole('radio', { name: '家庭成员' }).tap()
   await expect(topPage(page)).toContainText(familyMemberList[1]!.residentName)
   await topPage(page).getByRole('button', { name: '退出' }).tap()
-  await search()
-  await expect(row).toContainText('家庭档案-已上传')
+  await searchHousehold()
+  await expect(householdRow).toContainText('家庭档案-已上传')
 
   const baby = { residentName: '周小宝', certNumId: '', popClass: '', relationship: '41' }
-  const data = households.map((one) =>
-    one.headCertNum === headCertNum ? { ...one, familyMemberList: [...familyMemberList, baby] } : one,
+  const changedHouseholds = households.map((household) =>
+    household.headCertNum === headCertNum
+      ? { ...household, familyMemberList: [...familyMemberList, baby] }
+      : household,
   )
-  await injectFaults(sample, { path: 'famContractFormData', answer: 'reply', body: { code: 200, data } })
+  await injectFaults(sample, {
+    path: 'famContractFormData',
+    answer: 'reply',
+    body: { code: 200, data: changedHouseholds },
+  })
   await logOut(page)
   await synchronise(page, sample, ['家庭档案'])
   await logIn(page, sample)
   await page.getByRole('button', { name: '家医签约', exact: true }).tap()
-  await search()
-  await expect(row).toContainText('周小宝')
+  await searchHousehold()
+  await expect(householdRow).toContainText('周小宝')
 })
 
-test('a household that was deleted here comes back whole with the archive of its head', async ({
+test('restores a deleted household with all members from the archive of its head', async ({
   page,
   sample,
 }) => {
-  const { headCertNum, familyMemberList } = (await findPatient(sample)).household
-  const before = await fetchServerRecords(sample, 'family', headCertNum)
+  const { headCertNum, familyMemberList } = (await findHouseholdWithPatient(sample)).household
+  const householdsBefore = await fetchServerRecords(sample, 'family', headCertNum)
   await openApp(page)
   await page.getByRole('button', { name: '家医签约', exact: true }).tap()
   await search(page, headCertNum)
@@ -183,5 +192,5 @@ test('a household that was deleted here comes back whole with the archive of its
   await search(page, headCertNum)
   for (const { residentName } of familyMemberList) await expect(rows(page)).toContainText(residentName)
   await expect(rows(page)).toContainText('家庭档案-已上传')
-  expect(await fetchServerRecords(sample, 'family', headCertNum)).toEqual(before)
+  expect(await fetchServerRecords(sample, 'family', headCertNum)).toEqual(householdsBefore)
 })

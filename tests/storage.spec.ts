@@ -2,20 +2,20 @@ import { type BrowserContext, chromium, expect, test } from '@playwright/test'
 import { getBuildFolder } from '../scripts/build'
 import { startHost } from '../server/host'
 
-/** Ends the browser as a flat battery would: no process gets to tidy up. */
-async function kill(context: BrowserContext): Promise<void> {
+/** Kills all processes of the browser, as an empty battery does. */
+async function killBrowser(context: BrowserContext): Promise<void> {
   const session = await context.browser()!.newBrowserCDPSession()
   const { processInfo } = await session.send('SystemInfo.getProcessInfo')
-  const closed = context.waitForEvent('close')
+  const closePromise = context.waitForEvent('close')
   for (const { id } of processInfo) process.kill(id, 'SIGKILL')
-  await closed
+  await closePromise
 }
 
-test('a browser that dies while writing loses nothing that was answered', async ({
+test('keeps all stored rows when the browser is killed during a transaction', async ({
   launchOptions,
 }, testInfo) => {
   const host = await startHost({ folder: getBuildFolder('workbench'), port: 0, allowedOrigins: [] })
-  const open = async () => {
+  const openWorkbench = async () => {
     const context = await chromium.launchPersistentContext(testInfo.outputPath('profile'), launchOptions)
     const page = await context.newPage()
     await page.goto(host.url)
@@ -23,28 +23,28 @@ test('a browser that dies while writing loses nothing that was answered', async 
     return { context, page }
   }
 
-  const first = await open()
-  await first.page.evaluate(async () => {
+  const firstBrowser = await openWorkbench()
+  await firstBrowser.page.evaluate(async () => {
     const { addModel, connection, platform, runInTransaction } = window.workbench
     const record = (lastTime: number) => ({ lastTime, data: String(lastTime).repeat(50_000) })
     await addModel(
       'profile',
       Array.from({ length: 20 }, (_, row) => ({ id: row + 1, ...record(1) })),
     )
-    // With so small a cache, a part of the transaction is in the file before its end, which never comes.
+    // With a small cache, SQLite writes parts of the transaction to the file before the commit, which never comes.
     await platform.sqlite.run(connection.name, 'PRAGMA cache_size = 10')
-    await new Promise<void>((halfWritten) => {
+    await new Promise<void>((onHalfWritten) => {
       runInTransaction(async (tx) => {
         await tx.editModel('profile', 'id <= 15', record(2))
-        halfWritten()
+        onHalfWritten()
         await new Promise(() => {})
       })
     })
   })
-  await kill(first.context)
+  await killBrowser(firstBrowser.context)
 
-  const { context, page } = await open()
-  const kept = await page.evaluate(async () => {
+  const { context, page } = await openWorkbench()
+  const databaseState = await page.evaluate(async () => {
     const { sqlModel } = window.workbench
     return [
       await sqlModel('PRAGMA integrity_check'),
@@ -53,12 +53,12 @@ test('a browser that dies while writing loses nothing that was answered', async 
       ),
     ]
   })
-  expect(kept).toEqual([[{ integrity_check: 'ok' }], [{ lastTime: 1, data: '1', rows: 20 }]])
+  expect(databaseState).toEqual([[{ integrity_check: 'ok' }], [{ lastTime: 1, data: '1', rows: 20 }]])
   await context.close()
   await host.close()
 })
 
-test('a database goes on that is being compacted while somebody clears the browser’s data', async ({
+test('keeps the database when the browser’s data is cleared while the database is compacted', async ({
   launchOptions,
 }, testInfo) => {
   const host = await startHost({ folder: getBuildFolder('workbench'), port: 0, allowedOrigins: [] })
@@ -88,21 +88,21 @@ for (const { what, at } of [
   { what: 'its name', at: 0 },
   { what: 'its first page', at: 4_096 },
 ])
-  test(`a database that has lost ${what} is rebuilt with every row, not without a word`, async ({
+  test(`rebuilds a database that has lost ${what}, and keeps all rows`, async ({
     launchOptions,
   }, testInfo) => {
     const host = await startHost({ folder: getBuildFolder('workbench'), port: 0, allowedOrigins: [] })
     const context = await chromium.launchPersistentContext(testInfo.outputPath('profile'), launchOptions)
     const page = await context.newPage()
-    const open = async () => {
+    const openWorkbench = async () => {
       await page.goto(host.url)
       await page.waitForFunction(() => window.workbench)
     }
-    await open()
+    await openWorkbench()
     await page.evaluate(() => window.workbench.addModel('profile', { id: 7 }))
-    const empty = `${host.url}/empty`
-    await page.route(empty, (route) => route.fulfill({ contentType: 'text/html', body: '' }))
-    await page.goto(empty)
+    const emptyPageUrl = `${host.url}/empty`
+    await page.route(emptyPageUrl, (route) => route.fulfill({ contentType: 'text/html', body: '' }))
+    await page.goto(emptyPageUrl)
     await page.evaluate(async (position) => {
       const root = await navigator.storage.getDirectory()
       const folder = await (await root.getDirectoryHandle('databases')).getDirectoryHandle('.opaque')
@@ -114,13 +114,13 @@ for (const { what, at } of [
       }
     }, at)
 
-    await open()
-    const { rows, replaced } = await page.evaluate(async () => ({
+    await openWorkbench()
+    const { rows, replacedFile } = await page.evaluate(async () => ({
       rows: await window.workbench.sqlModel('SELECT id FROM profile'),
-      replaced: window.workbench.platform.storage.get('replacedDatabaseFile'),
+      replacedFile: window.workbench.platform.storage.get('replacedDatabaseFile'),
     }))
     expect(rows).toEqual([{ id: 7 }])
-    expect(replaced).toMatchObject({ outcome: 'rebuilt' })
+    expect(replacedFile).toMatchObject({ outcome: 'rebuilt' })
     await context.close()
     await host.close()
   })
