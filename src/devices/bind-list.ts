@@ -1,13 +1,13 @@
-/** The bound devices: one place for each kind, kept under "bindList". */
+/** The bound devices, at most one of each type, stored under "bindList". */
 import { onScopeDispose, type Ref, shallowRef } from 'vue'
 import { toRecords } from '@/common/values'
 import { type BluetoothPeripheral, platform } from '@/platform'
 import './events'
 import type { BindListRow, DeviceType } from './types'
 
-const KEY = 'bindList'
+const STORAGE_KEY = 'bindList'
 
-/** In the order in which the doctor sees them. The ids are older than the order. */
+/** In the order in which the doctor sees them. The IDs are older than this order. */
 const DEFAULT_ROWS: readonly Readonly<BindListRow>[] = [
   { title: '脉搏血氧仪', bleMac: '', devType: 'PULSE-OXIMETER', id: 7 },
   { title: '血压计', bleMac: '', devType: 'Bioland-BPM', id: 1 },
@@ -21,40 +21,40 @@ const DEFAULT_ROWS: readonly Readonly<BindListRow>[] = [
 
 export const defaultBindList = (): BindListRow[] => DEFAULT_ROWS.map((row) => ({ ...row }))
 
-/** Empty for a code that nobody knows. */
+/** Returns an empty text for an unknown type. */
 export const getTypeTitle = (devType: string): string =>
   DEFAULT_ROWS.find((row) => row.devType === devType)?.title ?? ''
 
-function save(rows: BindListRow[]): void {
-  platform.storage.set(KEY, rows)
+function saveBindList(rows: BindListRow[]): void {
+  platform.storage.set(STORAGE_KEY, rows)
   platform.events.emit('bindListChanged')
 }
 
-/** Lists from before these kinds existed get a place for them; everything else in a list stays as it is. */
-function withNewerKinds(stored: readonly BindListRow[]): BindListRow[] {
-  const rows = [...stored]
-  const add = (devType: DeviceType, position: () => number) => {
+/** Adds rows for the types that older stored lists don't have yet. All other rows stay unchanged. */
+function addMissingTypes(storedRows: readonly BindListRow[]): BindListRow[] {
+  const rows = [...storedRows]
+  const addRow = (devType: DeviceType, getPosition: () => number) => {
     if (rows.some((row) => row.devType === devType)) return
     const row = { title: getTypeTitle(devType), bleMac: '', devType, id: rows.length + 1 }
-    rows.splice(position(), 0, row)
+    rows.splice(getPosition(), 0, row)
   }
-  add('YUWELL-BPM', () => rows.findIndex((row) => row.devType === 'Bioland-BPM') + 1 || rows.length)
-  add('PULSE-OXIMETER', () => 0)
-  add('COPD-RESP', () => rows.length)
+  addRow('YUWELL-BPM', () => rows.findIndex((row) => row.devType === 'Bioland-BPM') + 1 || rows.length)
+  addRow('PULSE-OXIMETER', () => 0)
+  addRow('COPD-RESP', () => rows.length)
   return rows
 }
 
 export function readBindList(): BindListRow[] {
-  const stored = toRecords<BindListRow>(platform.storage.get(KEY))
-  return stored.length ? withNewerKinds(stored) : defaultBindList()
+  const storedRows = toRecords<BindListRow>(platform.storage.get(STORAGE_KEY))
+  return storedRows.length ? addMissingTypes(storedRows) : defaultBindList()
 }
 
 export const findBoundDevice = (devType: DeviceType): BindListRow | undefined =>
   readBindList().find((row) => row.devType === devType && row.bleMac)
 
 /**
- * Without a device the place is empty again. The doctor's name for a device goes with it. Changes only this place,
- * whatever else has been bound meanwhile.
+ * Binds the device to its type, or unbinds the type if no device is given. A different device resets the title that the
+ * doctor had entered.
  */
 export function setBoundDevice(devType: DeviceType, device?: BluetoothPeripheral): void {
   const rows = readBindList()
@@ -63,19 +63,19 @@ export function setBoundDevice(devType: DeviceType, device?: BluetoothPeripheral
   if (row.bleMac !== device?.id) row.title = getTypeTitle(devType)
   row.bleMac = device?.id ?? ''
   row.name = device?.name
-  save(rows)
+  saveBindList(rows)
 }
 
-/** The doctor's own name for a bound device. An empty one takes it back. */
+/** Sets the doctor's own name for a bound device. An empty one restores the default. */
 export function renameBoundDevice(devType: DeviceType, title: string): void {
   const rows = readBindList()
   const row = rows.find((candidate) => candidate.devType === devType)
   if (!row) return
   row.title = title.trim() || getTypeTitle(devType)
-  save(rows)
+  saveBindList(rows)
 }
 
-/** The list for a view, which follows every change. */
+/** Returns the bound devices as a reactive list. */
 export function useBindList(): Readonly<Ref<readonly BindListRow[]>> {
   const rows = shallowRef(readBindList())
   onScopeDispose(

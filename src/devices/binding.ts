@@ -1,4 +1,4 @@
-/** Which devices are the doctor's: found in the browser's own window, bound, and let go. */
+/** Selecting, binding, connecting and unbinding devices. */
 import { platform } from '@/platform'
 import { findBoundDevice, getTypeTitle, readBindList, renameBoundDevice, setBoundDevice } from './bind-list'
 import { ALL_SERVICES, devicesByType } from './kinds'
@@ -7,24 +7,25 @@ import type { ConnectableType, DeviceType, FoundDeviceRow } from './types'
 
 export const isConnectable = (devType: DeviceType): devType is ConnectableType => devType in devicesByType
 
-/** In the browser's window these look alike, and only their names tell them apart. */
-const ALIKE: readonly (readonly ConnectableType[])[] = [
+/** The browser's dialog shows devices of these types alike. Only their names tell them apart. */
+const SIMILAR_TYPES: readonly (readonly ConnectableType[])[] = [
   ['YUWELL-BPM', 'Bioland-BPM'],
   ['COPD-RESP', 'PULSE-OXIMETER'],
 ]
 
-/** Of types that look alike, the one whose brand has such a name, else the one for all brands. */
-function typeByName(devType: ConnectableType, name: string): ConnectableType {
-  // The browser may not have heard it yet.
+/** Returns the type whose brand matches the name, or the similar type for devices of all brands. */
+function detectType(devType: ConnectableType, name: string): ConnectableType {
+  // The browser may not know the device's name yet.
   if (!name.trim()) return devType
-  const alike = ALIKE.find((types) => types.includes(devType)) ?? []
-  const ofBrand = alike.find((type) => devicesByType[type].brand?.test(name))
-  return ofBrand ?? alike.find((type) => !devicesByType[type].brand) ?? devType
+  const similarTypes = SIMILAR_TYPES.find((types) => types.includes(devType)) ?? []
+  const typeOfBrand = similarTypes.find((type) => devicesByType[type].brand?.test(name))
+  return typeOfBrand ?? similarTypes.find((type) => !devicesByType[type].brand) ?? devType
 }
 
 /**
- * Lets the doctor choose a device nearby. Call it right in a tap, or the browser refuses. Nothing when none was chosen.
- * Fails in words for the doctor. Some devices announce nothing of what they are: `all` offers whatever is nearby.
+ * Lets the doctor select a device in the browser's dialog, which opens only right after a tap. Returns undefined if the
+ * doctor cancels. Error messages are meant for the doctor. `all` lists every device nearby, because some don't advertise
+ * their type.
  */
 export async function findDevice(
   devType: ConnectableType,
@@ -34,25 +35,33 @@ export async function findDevice(
     throw new Error('您的蓝牙未开启，请先开启蓝牙后再搜索设备。')
   const device = await chooseDevice({ ...(!all && devicesByType[devType].signs), use: ALL_SERVICES })
   if (!device) return undefined
-  const type = typeByName(devType, device.name)
-  return { bleMac: device.id, devType: type, title: getTypeTitle(type), broadcastName: device.name.trim() }
+  const detectedType = detectType(devType, device.name)
+  return {
+    bleMac: device.id,
+    devType: detectedType,
+    title: getTypeTitle(detectedType),
+    broadcastName: device.name.trim(),
+  }
 }
 
-/** Takes the place of the device that was bound before, and is connected at once. */
+/** Replaces the device that was bound before, and connects the new one at once. */
 export function bindDevice({ devType, bleMac, broadcastName }: FoundDeviceRow): void {
-  const { driver, reconnect } = devicesByType[devType]
-  reconnect.stopForcedRetry()
+  const { driver, reconnector } = devicesByType[devType]
+  reconnector.stopForcedRetry()
   if (driver.getState().deviceId !== bleMac) driver.disconnect()
   setBoundDevice(devType, { id: bleMac, name: broadcastName })
-  reconnect.onReconnectRequest()
+  reconnector.onReconnectRequest()
 }
 
 export function disconnectDevice(devType: ConnectableType): void {
   devicesByType[devType].driver.disconnect()
-  devicesByType[devType].reconnect.stopForcedRetry('未连接')
+  devicesByType[devType].reconnector.stopForcedRetry('未连接')
 }
 
-/** It may be a colleague's. Unless it has another place, the browser forgets it, or it would stand in for the next one. */
+/**
+ * Also makes the browser forget the device, unless it is bound under another type. Otherwise it could be connected in
+ * place of the next bound device.
+ */
 export function unbindDevice(devType: DeviceType): void {
   const id = findBoundDevice(devType)?.bleMac
   if (isConnectable(devType)) disconnectDevice(devType)
@@ -60,17 +69,17 @@ export function unbindDevice(devType: DeviceType): void {
   if (id && !readBindList().some(({ bleMac }) => bleMac === id)) void platform.bluetooth.forget(id)
 }
 
-/** Call it right in a tap: a device that the browser has forgotten must be chosen again. */
+/** Call this right after a tap: if the browser has forgotten the device, its dialog opens. */
 export async function reconnectDevice(devType: ConnectableType): Promise<void> {
-  const bound = findBoundDevice(devType)
-  const chosen = await platform.bluetooth.chosen()
-  if (chosen.some(({ id }) => id === bound?.bleMac))
-    return devicesByType[devType].reconnect.onReconnectRequest()
-  const found = await findDevice(devType)
-  if (!found) return
-  found.broadcastName ||= bound?.name ?? ''
-  bindDevice(found)
-  // Under a new identifier, it is the same one that the doctor has named.
-  if (bound && found.devType === devType && found.broadcastName === bound.name)
-    renameBoundDevice(devType, bound.title)
+  const boundRow = findBoundDevice(devType)
+  const selectedDevices = await platform.bluetooth.chosen()
+  if (selectedDevices.some(({ id }) => id === boundRow?.bleMac))
+    return devicesByType[devType].reconnector.onReconnectRequest()
+  const foundDevice = await findDevice(devType)
+  if (!foundDevice) return
+  foundDevice.broadcastName ||= boundRow?.name ?? ''
+  bindDevice(foundDevice)
+  // The browser gave the device a new ID. It keeps the title that the doctor had entered.
+  if (boundRow && foundDevice.devType === devType && foundDevice.broadcastName === boundRow.name)
+    renameBoundDevice(devType, boundRow.title)
 }

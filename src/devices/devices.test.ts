@@ -4,10 +4,10 @@ import type { ScriptedCentral, ScriptedDevice } from '@/platform/testing-bluetoo
 import { RECORD_ACCESS_CONTROL_POINT, toFullUuid } from './gatt'
 import type { ConnectableType, CopdLungFunctionRecord, DeviceReading, DeviceType } from './types'
 
-const PRESSURE = toFullUuid(0x2a35)
+const PRESSURE_UUID = toFullUuid(0x2a35)
 const monitorServices = {
   [toFullUuid(0x1810)]: {
-    [PRESSURE]: { notify: true },
+    [PRESSURE_UUID]: { notify: true },
     [RECORD_ACCESS_CONTROL_POINT.characteristic]: { write: true, notify: true },
   },
   [toFullUuid(0x180f)]: { [toFullUuid(0x2a19)]: { read: [88] } },
@@ -16,13 +16,13 @@ const monitorServices = {
     '02feff02-6000-1000-8000-000000000000': { notify: true },
   },
 }
-/** 132/84, pulse 71, without a time. */
-const MEASUREMENT = [0x04, 132, 0, 84, 0, 100, 0, 71, 0]
-/** The same, measured on 1 May 2026 at 8:30. */
-const STORED = [0x06, 132, 0, 84, 0, 100, 0, 0xea, 0x07, 5, 1, 8, 30, 0, 71, 0]
+/** 132/84 mmHg and a pulse of 71, without a time. */
+const NEW_MEASUREMENT = [0x04, 132, 0, 84, 0, 100, 0, 71, 0]
+/** The same values with a time: 1 May 2026, 8:30. */
+const STORED_MEASUREMENT = [0x06, 132, 0, 84, 0, 100, 0, 0xea, 0x07, 5, 1, 8, 30, 0, 71, 0]
 
-/** The application as it starts: its modules keep what they know, so each test gets new ones. */
-async function open() {
+/** Loads the application's modules anew for each test, because they keep state. */
+async function startApplication() {
   vi.resetModules()
   const { installTestPlatform } = await import('@/platform/testing')
   const { central, navigation } = installTestPlatform()
@@ -30,7 +30,7 @@ async function open() {
     { platform },
     bindings,
     bindList,
-    { devicesByType: kinds },
+    { devicesByType },
     { useLungTests, useReadings },
     { stackedPageKey },
     { startDevices },
@@ -43,11 +43,11 @@ async function open() {
     import('@/navigation/page'),
     import('./start'),
   ])
-  /** What surely belongs to the page, and what the doctor has to decide about. */
-  const readings: DeviceReading[] = []
-  const doubtful: DeviceReading[] = []
+  /** Readings that certainly belong to the page's resident, and those about which the doctor must decide. */
+  const certainReadings: DeviceReading[] = []
+  const doubtfulReadings: DeviceReading[] = []
 
-  /** Opens a page; answers the function that closes it. */
+  /** Opens a page and returns the function that closes it. */
   async function openPageWith(setup: () => void) {
     await navigation.open('/page')
     const page = { ...navigation.stack.at(-1)!, component: {}, hooks: [] }
@@ -58,146 +58,153 @@ async function open() {
     return () => scope.stop()
   }
 
-  /** One that takes readings. */
+  /** Opens a page that receives readings. */
   function openPage(devTypes: DeviceReading['devType'][], certNumId = '') {
-    const about = { resident: () => certNumId, since: () => 0 }
-    const take = (reading: DeviceReading, isOurs: boolean) => (isOurs ? readings : doubtful).push(reading)
-    return openPageWith(() => useReadings(devTypes, take, about))
+    const pageResident = { resident: () => certNumId, since: () => 0 }
+    const onReading = (reading: DeviceReading, isFromResident: boolean) =>
+      (isFromResident ? certainReadings : doubtfulReadings).push(reading)
+    return openPageWith(() => useReadings(devTypes, onReading, pageResident))
   }
 
-  const ui = (devType: ConnectableType) => kinds[devType].driver.connection.getUI()
+  const getUi = (devType: ConnectableType) => devicesByType[devType].driver.connectionState.getUI()
   return {
     platform,
     central,
     ...bindings,
     ...bindList,
-    kinds,
+    devicesByType,
     startDevices,
     openPage,
     openPageWith,
     useLungTests,
-    readings,
-    doubtful,
-    ui,
+    certainReadings,
+    doubtfulReadings,
+    getUi,
   }
 }
 
-let app: Awaited<ReturnType<typeof open>>
+let app: Awaited<ReturnType<typeof startApplication>>
 let central: ScriptedCentral
 let monitor: ScriptedDevice
 
-const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1_000)
-const bind = (devType: DeviceType, { id, name }: ScriptedDevice) => app.setBoundDevice(devType, { id, name })
+const passSeconds = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1_000)
+const storeBinding = (devType: DeviceType, { id, name }: ScriptedDevice) =>
+  app.setBoundDevice(devType, { id, name })
 
 beforeEach(async () => {
   vi.useFakeTimers({ now: new Date(2026, 4, 1, 8, 59) })
-  app = await open()
-  // Whom a measurement is about that began before the start nobody knows.
+  app = await startApplication()
+  // The application starts a minute earlier, because measurements from before its start may belong to anybody.
   vi.setSystemTime(new Date(2026, 4, 1, 9))
   central = app.central
   monitor = central.add('a', 'YE666', monitorServices)
 })
 afterEach(() => vi.useRealTimers())
 
-it('connects the bound monitor at the start, and again whenever it is switched on', async () => {
-  bind('YUWELL-BPM', monitor)
+it('connects the bound monitor at the start, and again after it was switched off and on', async () => {
+  storeBinding('YUWELL-BPM', monitor)
   app.startDevices()
-  await pass(10)
-  expect(app.ui('YUWELL-BPM')).toEqual({ state: 'connected', text: '已连接', retryMode: false })
-  expect(app.kinds['YUWELL-BPM'].driver.getState().battery).toBe(88)
+  await passSeconds(10)
+  expect(app.getUi('YUWELL-BPM')).toEqual({ state: 'connected', text: '已连接', retryMode: false })
+  expect(app.devicesByType['YUWELL-BPM'].driver.getState().battery).toBe(88)
 
   monitor.switchOff()
-  expect(app.ui('YUWELL-BPM')).toMatchObject({ state: 'reconnecting', text: '设备已断开，正在重连…' })
-  await pass(30)
-  expect(app.ui('YUWELL-BPM')).toMatchObject({ state: 'disconnected' })
+  expect(app.getUi('YUWELL-BPM')).toMatchObject({ state: 'reconnecting', text: '设备已断开，正在重连…' })
+  await passSeconds(30)
+  expect(app.getUi('YUWELL-BPM')).toMatchObject({ state: 'disconnected' })
   monitor.isOn = true
-  await pass(60)
-  expect(app.ui('YUWELL-BPM').state).toBe('connected')
+  await passSeconds(60)
+  expect(app.getUi('YUWELL-BPM').state).toBe('connected')
 })
 
-it('prefers the bound device to another of its brand, and takes that one when it is alone', async () => {
+it('prefers the bound device to another of its brand, and binds the other one if only that is nearby', async () => {
   const second = central.add('b', 'YE666', monitorServices)
-  bind('YUWELL-BPM', second)
+  storeBinding('YUWELL-BPM', second)
   app.renameBoundDevice('YUWELL-BPM', '二组血压计')
   app.startDevices()
-  await pass(10)
+  await passSeconds(10)
   expect(central.connects).toEqual(['b'])
 
   second.switchOff()
-  await pass(20)
-  expect(app.kinds['YUWELL-BPM'].driver.getState()).toMatchObject({ deviceId: 'a', subscribed: true })
+  await passSeconds(20)
+  expect(app.devicesByType['YUWELL-BPM'].driver.getState()).toMatchObject({ deviceId: 'a', subscribed: true })
   expect(app.findBoundDevice('YUWELL-BPM')).toMatchObject({ bleMac: 'a', title: '鱼跃血压计' })
 })
 
-it('takes no device in place of the bound one that the doctor has let go', async () => {
+it('doesn’t replace the bound device with one that the doctor has unbound', async () => {
   app.startDevices()
-  const own = central.add('b', 'YE666', monitorServices)
-  for (const device of [monitor, own]) {
+  const secondMonitor = central.add('b', 'YE666', monitorServices)
+  for (const device of [monitor, secondMonitor]) {
     app.unbindDevice('YUWELL-BPM')
     central.choice = device
     app.bindDevice((await app.findDevice('YUWELL-BPM'))!)
-    await pass(10)
+    await passSeconds(10)
   }
-  own.switchOff()
-  await pass(60)
+  secondMonitor.switchOff()
+  await passSeconds(60)
   expect(central.connects.filter((id) => id === 'a')).toHaveLength(1)
   expect(app.findBoundDevice('YUWELL-BPM')?.bleMac).toBe('b')
 })
 
-it('gives a device that was found its place, and lets the one before go', async () => {
+it('binds each monitor under the type that its name shows, and disconnects it when it is unbound', async () => {
   const other = central.add('c', ' Bioland-BPM ', monitorServices)
   app.startDevices()
   central.choice = monitor
-  const found = await app.findDevice('Bioland-BPM')
-  expect(found).toEqual({ bleMac: 'a', devType: 'YUWELL-BPM', title: '鱼跃血压计', broadcastName: 'YE666' })
-  app.bindDevice(found!)
+  const foundDevice = await app.findDevice('Bioland-BPM')
+  expect(foundDevice).toEqual({
+    bleMac: 'a',
+    devType: 'YUWELL-BPM',
+    title: '鱼跃血压计',
+    broadcastName: 'YE666',
+  })
+  app.bindDevice(foundDevice!)
   central.choice = other
   app.bindDevice((await app.findDevice('YUWELL-BPM'))!)
-  await pass(10)
-  const bound = app.readBindList().filter(({ bleMac }) => bleMac)
-  expect(bound.map(({ devType, name }) => [devType, name])).toEqual([
+  await passSeconds(10)
+  const boundRows = app.readBindList().filter(({ bleMac }) => bleMac)
+  expect(boundRows.map(({ devType, name }) => [devType, name])).toEqual([
     ['Bioland-BPM', 'Bioland-BPM'],
     ['YUWELL-BPM', 'YE666'],
   ])
-  expect([app.ui('Bioland-BPM').state, app.ui('YUWELL-BPM').state]).toEqual(['connected', 'connected'])
+  expect([app.getUi('Bioland-BPM').state, app.getUi('YUWELL-BPM').state]).toEqual(['connected', 'connected'])
 
   app.unbindDevice('YUWELL-BPM')
-  await pass(60)
-  expect(app.ui('YUWELL-BPM')).toEqual({ state: 'unbound', text: '未绑定设备', retryMode: false })
-  expect(app.kinds['YUWELL-BPM'].driver.isConnected()).toBe(false)
+  await passSeconds(60)
+  expect(app.getUi('YUWELL-BPM')).toEqual({ state: 'unbound', text: '未绑定设备', retryMode: false })
+  expect(app.devicesByType['YUWELL-BPM'].driver.isConnected()).toBe(false)
 })
 
-it('leaves the search for one device when another is bound', async () => {
+it('stops searching for a device when another one is bound', async () => {
   monitor.isOn = false
-  bind('YUWELL-BPM', monitor)
+  storeBinding('YUWELL-BPM', monitor)
   app.startDevices()
-  await pass(4)
+  await passSeconds(4)
   central.choice = central.add('b', 'YE666', monitorServices)
   app.bindDevice((await app.findDevice('YUWELL-BPM'))!)
   monitor.isOn = true
-  await pass(2)
+  await passSeconds(2)
   expect(central.connects).toEqual(['b'])
-  expect(app.ui('YUWELL-BPM').state).toBe('connected')
+  expect(app.getUi('YUWELL-BPM').state).toBe('connected')
 })
 
-const notify = { notify: true }
-const write = { write: true }
-const [STREAM, STREAM_REQUESTS, STREAM_VALUES] = [1, 2, 3].map(
+const NOTIFY = { notify: true }
+const WRITE = { write: true }
+const [STREAM_SERVICE, STREAM_REQUESTS, STREAM_VALUES] = [1, 2, 3].map(
   (n) => `6e40000${n}-b5a3-f393-e0a9-e50e24dcca9e`,
 )
 
 it.each([
   [
     'Bioland-BPM',
-    { [toFullUuid(0x1810)]: { [PRESSURE]: notify } },
-    PRESSURE,
-    MEASUREMENT,
+    { [toFullUuid(0x1810)]: { [PRESSURE_UUID]: NOTIFY } },
+    PRESSURE_UUID,
+    NEW_MEASUREMENT,
     { highPressure: 132 },
     [],
   ],
   [
     'Bioland-IT',
-    { [toFullUuid(0x1809)]: { [toFullUuid(0x2a1c)]: notify } },
+    { [toFullUuid(0x1809)]: { [toFullUuid(0x2a1c)]: NOTIFY } },
     toFullUuid(0x2a1c),
     [0, 109, 1, 0, 255],
     { value: 36.5 },
@@ -205,7 +212,7 @@ it.each([
   ],
   [
     'SH',
-    { [toFullUuid(0x181d)]: { [toFullUuid(0x2a9d)]: notify } },
+    { [toFullUuid(0x181d)]: { [toFullUuid(0x2a9d)]: NOTIFY } },
     toFullUuid(0x2a9d),
     [0, 16, 54],
     { weight: 69.2 },
@@ -213,123 +220,123 @@ it.each([
   ],
   [
     'PULSE-OXIMETER',
-    { [STREAM!]: { [STREAM_REQUESTS!]: write, [STREAM_VALUES!]: notify } },
+    { [STREAM_SERVICE!]: { [STREAM_REQUESTS!]: WRITE, [STREAM_VALUES!]: NOTIFY } },
     STREAM_VALUES!,
     [0xaa, 0x55, 1, 6, 1, 98, 72, 0, 13, 0],
     { spo2: 98, pr: 72, pi: 1.3 },
     [[0xaa, 0x55, 1, 2, 1, 0]],
   ],
 ] as const)(
-  'takes readings of the kind %s',
+  'passes on the readings of %s',
   async (devType, services, characteristic, bytes, values, asked) => {
     const device = central.add('d', 'device', services)
-    bind(devType, device)
+    storeBinding(devType, device)
     app.startDevices()
     await app.openPage([devType])
-    await pass(25)
+    await passSeconds(25)
     device.send(characteristic, bytes)
-    expect(app.readings).toMatchObject([{ devType, deviceId: 'd', ...values }])
+    expect(app.certainReadings).toMatchObject([{ devType, deviceId: 'd', ...values }])
     expect(device.written.map(({ bytes }) => bytes)).toEqual(asked)
   },
 )
 
-it('drops no value of a thermometer whose clock was never set, also when the next resident has the same', async () => {
-  const device = central.add('d', 'device', { [toFullUuid(0x1809)]: { [toFullUuid(0x2a1c)]: notify } })
-  const tell = () => device.send(toFullUuid(0x2a1c), [2, 109, 1, 0, 255, 0xd0, 0x07, 1, 1, 0, 0, 0])
-  bind('Bioland-IT', device)
+it('keeps equal readings of a thermometer whose clock was never set, because they may be from two residents', async () => {
+  const device = central.add('d', 'device', { [toFullUuid(0x1809)]: { [toFullUuid(0x2a1c)]: NOTIFY } })
+  const sendReading = () => device.send(toFullUuid(0x2a1c), [2, 109, 1, 0, 255, 0xd0, 0x07, 1, 1, 0, 0, 0])
+  storeBinding('Bioland-IT', device)
   app.startDevices()
   const closePage = await app.openPage(['Bioland-IT'])
-  await pass(3)
-  tell()
+  await passSeconds(3)
+  sendReading()
   closePage()
   await app.openPage(['Bioland-IT'])
-  await pass(300)
-  tell()
-  expect(app.doubtful).toMatchObject(Array(2).fill({ value: 36.5, measuredAt: 0 }))
+  await passSeconds(300)
+  sendReading()
+  expect(app.doubtfulReadings).toMatchObject(Array(2).fill({ value: 36.5, measuredAt: 0 }))
 })
 
-it('leaves to the doctor what may be the next resident’s equal value, where the clock tells no seconds', async () => {
-  const device = central.add('d', 'device', { [toFullUuid(0x1809)]: { [toFullUuid(0x2a1c)]: notify } })
-  const tell = (value: number, minute: number) =>
+it('asks the doctor about an equal reading in the same minute if the clock has no seconds', async () => {
+  const device = central.add('d', 'device', { [toFullUuid(0x1809)]: { [toFullUuid(0x2a1c)]: NOTIFY } })
+  const sendReading = (value: number, minute: number) =>
     device.send(toFullUuid(0x2a1c), [2, value, 1, 0, 255, 0xea, 0x07, 5, 1, 9, minute, 0])
-  bind('Bioland-IT', device)
+  storeBinding('Bioland-IT', device)
   app.startDevices()
   const closePage = await app.openPage(['Bioland-IT'])
-  await pass(3)
+  await passSeconds(3)
   for (const [minute, value] of [112, 111, 110].entries()) {
-    tell(value, minute)
-    await pass(60)
+    sendReading(value, minute)
+    await passSeconds(60)
   }
-  tell(109, 3)
-  expect(app.readings.at(-1)).toMatchObject({ value: 36.5 })
+  sendReading(109, 3)
+  expect(app.certainReadings.at(-1)).toMatchObject({ value: 36.5 })
   closePage()
   await app.openPage(['Bioland-IT'])
-  const before = app.doubtful.length
-  tell(109, 3)
-  expect(app.doubtful).toHaveLength(before)
-  await pass(20)
-  tell(109, 3)
-  expect(app.doubtful.slice(before)).toMatchObject([{ value: 36.5 }])
+  const countBefore = app.doubtfulReadings.length
+  sendReading(109, 3)
+  expect(app.doubtfulReadings).toHaveLength(countBefore)
+  await passSeconds(20)
+  sendReading(109, 3)
+  expect(app.doubtfulReadings.slice(countBefore)).toMatchObject([{ value: 36.5 }])
 })
 
-it('asks a glucose meter that stays connected, and takes what it measures meanwhile', async () => {
+it('keeps asking a connected glucose meter for its last record, and recognises a new one', async () => {
   const GLUCOSE = toFullUuid(0x2a18)
   const services = {
-    [GLUCOSE]: notify,
-    [RECORD_ACCESS_CONTROL_POINT.characteristic]: { ...notify, ...write },
+    [GLUCOSE]: NOTIFY,
+    [RECORD_ACCESS_CONTROL_POINT.characteristic]: { ...NOTIFY, ...WRITE },
   }
   const meter = central.add('d', 'meter', { [toFullUuid(0x1808)]: services })
-  /** Its clock is half an hour slow. */
-  const tell = (number: number, minute: number, value: number) =>
+  /** The meter's clock is half an hour slow. */
+  const sendRecord = (number: number, minute: number, value: number) =>
     meter.send(GLUCOSE, [2, number, 0, 0xea, 0x07, 5, 1, 8, minute, 5, value, 0xb0, 0x11])
-  bind('Bioland-BGM', meter)
+  storeBinding('Bioland-BGM', meter)
   app.startDevices()
   await app.openPage(['Bioland-BGM'])
-  await pass(5)
-  tell(7, 29, 200)
-  expect(app.doubtful).toMatchObject([{ value: 11.1 }])
-  await pass(10)
-  tell(7, 29, 200)
-  await pass(10)
-  tell(8, 30, 100)
-  expect([app.doubtful.length, app.readings]).toMatchObject([1, [{ value: 5.6 }]])
+  await passSeconds(5)
+  sendRecord(7, 29, 200)
+  expect(app.doubtfulReadings).toMatchObject([{ value: 11.1 }])
+  await passSeconds(10)
+  sendRecord(7, 29, 200)
+  await passSeconds(10)
+  sendRecord(8, 30, 100)
+  expect([app.doubtfulReadings.length, app.certainReadings]).toMatchObject([1, [{ value: 5.6 }]])
   expect(meter.written.map(({ bytes }) => bytes)).toEqual(Array(3).fill(RECORD_ACCESS_CONTROL_POINT.last))
 })
 
-it('answers the spirometer, puts its lines together and knows a new test', async () => {
-  const [values, answers] = [toFullUuid(0xfff4), toFullUuid(0xfff3)]
+it('replies to the spirometer, assembles its lines and recognises new tests', async () => {
+  const [values, replies] = [toFullUuid(0xfff4), toFullUuid(0xfff3)]
   const device = central.add('d', 'A123456789', {
-    [toFullUuid(0xfff0)]: { [values]: notify, [answers]: write },
+    [toFullUuid(0xfff0)]: { [values]: NOTIFY, [replies]: WRITE },
   })
   const { copd } = await import('./spirometer/driver')
-  const heard: CopdLungFunctionRecord[] = []
-  app.platform.events.on('copdRecord', (record) => heard.push(record))
+  const records: CopdLungFunctionRecord[] = []
+  app.platform.events.on('copdRecord', (record) => records.push(record))
   void copd.connect(device.id, device.name)
-  await pass(5)
-  const say = (text: string) => device.send(values, [...new TextEncoder().encode(text)])
-  say('#db_sk_report_info_b1,1,da\r\n')
+  await passSeconds(5)
+  const sendText = (text: string) => device.send(values, [...new TextEncoder().encode(text)])
+  sendText('#db_sk_report_info_b1,1,da\r\n')
   expect(String.fromCharCode(...device.written[0]!.bytes)).toBe(
     '#db_sk_report_info_b1,0b1,A123456789,B8.01,1,11,1,0,0,0,0,da',
   )
-  // It said nothing about anybody.
-  expect(heard).toEqual([])
+  // The request contained no values.
+  expect(records).toEqual([])
 
-  const test = '#db_ax_fvc,1,412,3.02,3.50,da\r\n'
-  // Connected a moment ago, it tells its last test.
-  say(test.replace('412', '300'))
-  await pass(20)
-  for (const said of ['#db_ax_fvc,1,300,2.', '#db_ax_fvc,1,412,3.0', '2,3.5']) say(said)
+  const testLine = '#db_ax_fvc,1,412,3.02,3.50,da\r\n'
+  // Right after connecting, the spirometer sends its last test.
+  sendText(testLine.replace('412', '300'))
+  await passSeconds(20)
+  for (const said of ['#db_ax_fvc,1,300,2.', '#db_ax_fvc,1,412,3.0', '2,3.5']) sendText(said)
   device.send(values, [0, 72, 98, 16, 1, 109])
-  say('0,da\r\n')
-  say(test + test.replace('412', '420'))
-  await pass(60)
-  say(test + test.replace('412', '300'))
-  expect(heard.map(({ pef, fev1, heartRate, isNewTest }) => [pef, fev1, heartRate, isNewTest])).toEqual([
+  sendText('0,da\r\n')
+  sendText(testLine + testLine.replace('412', '420'))
+  await passSeconds(60)
+  sendText(testLine + testLine.replace('412', '300'))
+  expect(records.map(({ pef, fev1, heartRate, isNewTest }) => [pef, fev1, heartRate, isNewTest])).toEqual([
     [300, 3.02, null, false],
     [null, null, 72, false],
     [412, 3.02, null, true],
     [420, 3.02, null, true],
-    // The drug has changed nothing.
+    // A second test with the same result.
     [412, 3.02, null, true],
     [300, 3.02, null, false],
   ])
@@ -337,12 +344,12 @@ it('answers the spirometer, puts its lines together and knows a new test', async
   expect(copd.getDataHistory()).toHaveLength(50)
 })
 
-it('tells how a measurement is going that was started from here', async () => {
+it('reports the state of measurements, also of those that the application starts', async () => {
   const { bp } = await import('./blood-pressure/driver')
   const notices = Object.keys(monitorServices[toFullUuid(0xfe60)]!)[1]!
   await expect(bp.startMeasure()).rejects.toThrow('设备未连接')
   void bp.connect(monitor.id)
-  await pass(5)
+  await passSeconds(5)
   await bp.startMeasure()
   expect(bp.getDeviceInfo()).toMatchObject({ runningState: 'standby', cmdState: 'pending' })
   await expect(bp.startMeasure()).rejects.toThrow('正在等待设备开始测量')
@@ -355,301 +362,312 @@ it('tells how a measurement is going that was started from here', async () => {
     errTag: 'error-5',
   })
   monitor.send(notices, [5])
-  await pass(46)
+  await passSeconds(46)
   expect(bp.getDeviceInfo()).toMatchObject({ runningState: 'failed', cmdMsg: '测量未完成：未收到测量数据' })
-  monitor.send(PRESSURE, MEASUREMENT)
+  monitor.send(PRESSURE_UUID, NEW_MEASUREMENT)
   expect(bp.getDeviceInfo()).toMatchObject({ runningState: 'measured', cmdState: 'ok', cmdMsg: '' })
-  await pass(9)
+  await passSeconds(9)
   expect(bp.getDeviceInfo().runningState).toBe('standby')
-  monitor.send(PRESSURE, [0, 0xff, 7, 0xff, 7, 0xff, 7])
+  monitor.send(PRESSURE_UUID, [0, 0xff, 7, 0xff, 7, 0xff, 7])
   expect(bp.getDeviceInfo()).toMatchObject({ runningState: 'failed', cmdMsg: '没有测得血压' })
-  await pass(11)
+  await passSeconds(11)
   await bp.startMeasure()
-  await pass(21)
+  await passSeconds(21)
   expect(bp.getDeviceInfo()).toMatchObject({ runningState: 'standby', cmdState: 'timeout' })
 })
 
-it('hands a measurement to the page in front, also after the link was lost meanwhile', async () => {
-  bind('YUWELL-BPM', monitor)
+it('passes a measurement to the page on top, even after the connection was lost', async () => {
+  storeBinding('YUWELL-BPM', monitor)
   app.startDevices()
   await app.openPage(['YUWELL-BPM'])
-  await pass(20)
+  await passSeconds(20)
   monitor.switchOff()
   monitor.isOn = true
-  await pass(20)
-  monitor.send(PRESSURE, MEASUREMENT)
-  expect(app.readings).toMatchObject([
+  await passSeconds(20)
+  monitor.send(PRESSURE_UUID, NEW_MEASUREMENT)
+  expect(app.certainReadings).toMatchObject([
     { devType: 'YUWELL-BPM', name: 'YE666', highPressure: 132, lowPressure: 84, heart: 71, issues: [] },
   ])
 
   await app.openPage(['Bioland-IT'])
-  monitor.send(PRESSURE, MEASUREMENT)
-  expect(app.readings).toHaveLength(1)
+  monitor.send(PRESSURE_UUID, NEW_MEASUREMENT)
+  expect(app.certainReadings).toHaveLength(1)
 })
 
-it('leaves to the doctor what may have been measured before the page was opened', async () => {
-  bind('YUWELL-BPM', monitor)
+it('asks the doctor about a reading that may be older than the page', async () => {
+  storeBinding('YUWELL-BPM', monitor)
   app.startDevices()
   await app.openPage(['YUWELL-BPM'])
-  await pass(3)
-  monitor.send(PRESSURE, STORED)
-  expect(app.doubtful).toMatchObject([{ measuredAt: new Date(2026, 4, 1, 8, 30).getTime() }])
-  // By now the monitor has handed over what it had: this one is new, and its clock is wrong.
-  await pass(70)
-  monitor.send(PRESSURE, STORED.with(12, 31))
-  expect(app.readings).toHaveLength(1)
-  // The doctor may have corrected it since.
-  monitor.send(PRESSURE, STORED.with(12, 31))
-  expect([app.readings.length, app.doubtful.length]).toEqual([1, 1])
+  await passSeconds(3)
+  monitor.send(PRESSURE_UUID, STORED_MEASUREMENT)
+  expect(app.doubtfulReadings).toMatchObject([{ measuredAt: new Date(2026, 4, 1, 8, 30).getTime() }])
+  // By now the monitor has sent its stored readings. So this one is new, although the clock is wrong.
+  await passSeconds(70)
+  monitor.send(PRESSURE_UUID, STORED_MEASUREMENT.with(12, 31))
+  expect(app.certainReadings).toHaveLength(1)
+  // A repeated reading is ignored, because the doctor may have corrected it.
+  monitor.send(PRESSURE_UUID, STORED_MEASUREMENT.with(12, 31))
+  expect([app.certainReadings.length, app.doubtfulReadings.length]).toEqual([1, 1])
 })
 
-/** The monitor tells that its cuff is being filled. */
+/** Connects the monitor, which then reports that a measurement has started. */
 async function beginMeasurement(): Promise<void> {
   const notices = Object.keys(monitorServices[toFullUuid(0xfe60)]!)[1]!
-  bind('YUWELL-BPM', monitor)
+  storeBinding('YUWELL-BPM', monitor)
   app.startDevices()
   await app.openPage(['YUWELL-BPM'])
-  await pass(5)
+  await passSeconds(5)
   monitor.send(notices, [5])
 }
 
-it('asks a monitor that was gone while it measured for the result, once it must have one', async () => {
+it('requests the result of a measurement that was interrupted by a lost connection, once it must be finished', async () => {
   await beginMeasurement()
-  const leave = async () => {
+  const reconnect = async () => {
     monitor.switchOff()
     monitor.isOn = true
-    await pass(10)
+    await passSeconds(10)
   }
-  await leave()
-  await pass(30)
+  await reconnect()
+  await passSeconds(30)
   expect(monitor.written).toEqual([])
-  await pass(12)
+  await passSeconds(12)
   expect(monitor.written).toMatchObject([{ bytes: RECORD_ACCESS_CONTROL_POINT.last }])
-  monitor.send(PRESSURE, STORED)
-  expect(app.doubtful).toMatchObject([{ highPressure: 132 }])
-  await leave()
-  await pass(60)
+  monitor.send(PRESSURE_UUID, STORED_MEASUREMENT)
+  expect(app.doubtfulReadings).toMatchObject([{ highPressure: 132 }])
+  await reconnect()
+  await passSeconds(60)
   expect(monitor.written).toHaveLength(1)
 })
 
-it('takes nothing that a monitor hands over while it measures for the result', async () => {
+it('doesn’t mistake a stored reading for the result of the running measurement', async () => {
   await beginMeasurement()
-  await pass(22)
-  monitor.send(PRESSURE, STORED)
-  await pass(10)
-  monitor.send(PRESSURE, MEASUREMENT)
-  expect([app.readings.length, app.doubtful.length]).toEqual([1, 1])
+  await passSeconds(22)
+  monitor.send(PRESSURE_UUID, STORED_MEASUREMENT)
+  await passSeconds(10)
+  monitor.send(PRESSURE_UUID, NEW_MEASUREMENT)
+  expect([app.certainReadings.length, app.doubtfulReadings.length]).toEqual([1, 1])
 })
 
-it('leaves to the doctor what a monitor hands over whose clock was never set', async () => {
-  bind('YUWELL-BPM', monitor)
+it('asks the doctor about a reading from a monitor whose clock was never set', async () => {
+  storeBinding('YUWELL-BPM', monitor)
   app.startDevices()
   await app.openPage(['YUWELL-BPM'])
-  await pass(20)
-  monitor.send(PRESSURE, [...STORED].fill(0, 7, 14))
-  expect(app.readings).toEqual([])
-  expect(app.doubtful).toMatchObject([{ measuredAt: 0 }])
+  await passSeconds(20)
+  monitor.send(PRESSURE_UUID, [...STORED_MEASUREMENT].fill(0, 7, 14))
+  expect(app.certainReadings).toEqual([])
+  expect(app.doubtfulReadings).toMatchObject([{ measuredAt: 0 }])
 })
 
 it.each([
   ['another resident', '510100195001011234', 1],
   ['the same resident', '51010019500101123x', 2],
-])('knows on a page for %s whether a measurement was begun with them', async (_, certNumId, taken) => {
-  const notices = Object.keys(monitorServices[toFullUuid(0xfe60)]!)[1]!
-  bind('YUWELL-BPM', monitor)
-  app.startDevices()
-  const closePage = await app.openPage(['YUWELL-BPM'], '51010019500101123X')
-  await pass(5)
-  monitor.send(notices, [5])
-  await pass(5)
-  closePage()
-  await app.openPage(['YUWELL-BPM'], certNumId)
-  await pass(20)
-  monitor.send(PRESSURE, MEASUREMENT)
-  monitor.send(notices, [5])
-  await pass(30)
-  monitor.send(PRESSURE, MEASUREMENT)
-  expect(app.readings).toHaveLength(taken)
-})
+])(
+  'uses a measurement that began on the previous page only if that was about the same resident: %s',
+  async (_, certNumId, taken) => {
+    const notices = Object.keys(monitorServices[toFullUuid(0xfe60)]!)[1]!
+    storeBinding('YUWELL-BPM', monitor)
+    app.startDevices()
+    const closePage = await app.openPage(['YUWELL-BPM'], '51010019500101123X')
+    await passSeconds(5)
+    monitor.send(notices, [5])
+    await passSeconds(5)
+    closePage()
+    await app.openPage(['YUWELL-BPM'], certNumId)
+    await passSeconds(20)
+    monitor.send(PRESSURE_UUID, NEW_MEASUREMENT)
+    monitor.send(notices, [5])
+    await passSeconds(30)
+    monitor.send(PRESSURE_UUID, NEW_MEASUREMENT)
+    expect(app.certainReadings).toHaveLength(taken)
+  },
+)
 
-it('leaves to the doctor what may have begun before the application was opened', async () => {
+it('asks the doctor about a measurement that may have begun before the application was opened', async () => {
   await app.openPage(['YUWELL-BPM'])
-  const tell = (startedAt: number) => {
+  const emitReading = (startedAt: number) => {
     const device = { devType: 'YUWELL-BPM', deviceId: 'a', name: 'YE666' } as const
     const times = { startedAt, measuredAt: Date.now() }
     const data = { ...device, highPressure: 132, lowPressure: 84, issues: [], ...times }
     app.platform.events.emit('getBleValue', { data })
   }
-  tell(new Date(2026, 4, 1, 8, 58).getTime())
-  expect([app.readings.length, app.doubtful.length]).toEqual([0, 1])
+  emitReading(new Date(2026, 4, 1, 8, 58).getTime())
+  expect([app.certainReadings.length, app.doubtfulReadings.length]).toEqual([0, 1])
 })
 
-it('takes what was begun between two pages for the second, and leaves to the doctor what was over by then', async () => {
+it('assigns a measurement that began between two pages to the second one, unless it ended before that was opened', async () => {
   const closePage = await app.openPage(['YUWELL-BPM'], 'A')
-  await pass(60)
+  await passSeconds(60)
   closePage()
-  await pass(10)
+  await passSeconds(10)
   const times = { startedAt: Date.now(), measuredAt: Date.now() + 30_000 }
-  await pass(40)
+  await passSeconds(40)
   await app.openPage(['YUWELL-BPM'], 'B')
-  const tell = (changes = {}) => {
+  const emitReading = (changes = {}) => {
     const device = { devType: 'YUWELL-BPM', deviceId: 'a', name: 'YE666' } as const
     const data = { ...device, highPressure: 132, lowPressure: 84, issues: [], ...times, ...changes }
     app.platform.events.emit('getBleValue', { data })
   }
-  tell()
-  expect([app.readings.length, app.doubtful.length]).toEqual([0, 1])
-  tell({ measuredAt: Date.now() })
-  expect([app.readings.length, app.doubtful.length]).toEqual([1, 1])
+  emitReading()
+  expect([app.certainReadings.length, app.doubtfulReadings.length]).toEqual([0, 1])
+  emitReading({ measuredAt: Date.now() })
+  expect([app.certainReadings.length, app.doubtfulReadings.length]).toEqual([1, 1])
 })
 
-it('takes from an oximeter nothing of the finger before, and nothing that it had stored', async () => {
+it('asks the doctor about an oximeter’s stored values, and about a finger that was inserted before the page was opened', async () => {
   const spotCheck = toFullUuid(0x2a5e)
-  const services = { [toFullUuid(0x1822)]: { [spotCheck]: notify, [toFullUuid(0x2a5f)]: notify } }
+  const services = { [toFullUuid(0x1822)]: { [spotCheck]: NOTIFY, [toFullUuid(0x2a5f)]: NOTIFY } }
   const oximeter = central.add('o', 'PC-60F', services)
-  bind('PULSE-OXIMETER', oximeter)
-  const report = async (oxygen: number, seconds: number) => {
+  storeBinding('PULSE-OXIMETER', oximeter)
+  const reportOxygen = async (oxygen: number, seconds: number) => {
     for (let second = 0; second < seconds; second++) {
       oximeter.send(toFullUuid(0x2a5f), [0, oxygen, 0, 72, 0])
-      await pass(1)
+      await passSeconds(1)
     }
   }
   app.startDevices()
   const closePage = await app.openPage(['PULSE-OXIMETER'])
-  await pass(3)
+  await passSeconds(3)
   oximeter.send(spotCheck, [1, 91, 0, 72, 0, 0xea, 0x07, 5, 1, 8, 30, 0])
-  expect(app.doubtful).toMatchObject([{ spo2: 91 }])
-  await report(98, 3)
+  expect(app.doubtfulReadings).toMatchObject([{ spo2: 91 }])
+  await reportOxygen(98, 3)
   closePage()
   await app.openPage(['PULSE-OXIMETER'])
-  await report(98, 5)
-  // However long the link was lost, the finger may be the same.
+  await reportOxygen(98, 5)
+  // Even after 12 seconds without a connection, it may still be the same finger.
   for (const seconds of [0, 12]) {
     oximeter.switchOff()
-    await pass(seconds)
+    await passSeconds(seconds)
     oximeter.isOn = true
-    await report(98, 5)
+    await reportOxygen(98, 5)
   }
-  await pass(4)
-  await report(95, 1)
-  expect(app.readings.map((reading) => 'spo2' in reading && reading.spo2)).toEqual([98, 98, 98, 95])
+  await passSeconds(4)
+  await reportOxygen(95, 1)
+  expect(app.certainReadings.map((reading) => 'spo2' in reading && reading.spo2)).toEqual([98, 98, 98, 95])
 })
 
-it('leaves to the doctor whose finger was in the oximeter when the link came up', async () => {
-  const services = { [toFullUuid(0x1822)]: { [toFullUuid(0x2a5f)]: notify } }
+it('asks the doctor about a finger that was already in the oximeter when it was connected', async () => {
+  const services = { [toFullUuid(0x1822)]: { [toFullUuid(0x2a5f)]: NOTIFY } }
   const oximeter = central.add('o', 'PC-60F', services)
-  bind('PULSE-OXIMETER', oximeter)
+  storeBinding('PULSE-OXIMETER', oximeter)
   const closePage = await app.openPage(['PULSE-OXIMETER'], 'A')
-  await pass(5)
+  await passSeconds(5)
   closePage()
   await app.openPage(['PULSE-OXIMETER'], 'B')
   app.startDevices()
   for (let second = 0; second < 10; second++) {
-    await pass(1)
+    await passSeconds(1)
     oximeter.send(toFullUuid(0x2a5f), [0, 98, 0, 72, 0])
   }
-  expect(app.readings).toEqual([])
-  expect(app.doubtful).not.toEqual([])
+  expect(app.certainReadings).toEqual([])
+  expect(app.doubtfulReadings).not.toEqual([])
 })
 
-it('leaves to the doctor whose lungs were tested when the test may have begun before the page', async () => {
-  const tests: boolean[] = []
+it('asks the doctor about a lung-function test that may have begun before the page was opened', async () => {
+  const areTestsCertain: boolean[] = []
   const openPage = (certNumId: string) =>
     app.openPageWith(() =>
-      app.useLungTests((_, isOurs) => tests.push(isOurs), { resident: () => certNumId, since: () => 0 }),
+      app.useLungTests((_, isFromResident) => areTestsCertain.push(isFromResident), {
+        resident: () => certNumId,
+        since: () => 0,
+      }),
     )
-  const tell = () => {
+  const emitTest = () => {
     const record = { isNewTest: true, timestamp: Date.now() } as CopdLungFunctionRecord
     app.platform.events.emit('copdRecord', record)
   }
   const closePage = await openPage('A')
-  await pass(60)
+  await passSeconds(60)
   closePage()
   await openPage('B')
   for (const seconds of [15, 10]) {
-    await pass(seconds)
-    tell()
+    await passSeconds(seconds)
+    emitTest()
   }
-  expect(tests).toEqual([false, true])
+  expect(areTestsCertain).toEqual([false, true])
 })
 
-it('waits for a device that answers late, and asks then for what it measured meanwhile', async () => {
+it('waits for a device that replies late, and then requests what it measured meanwhile', async () => {
   monitor.answersIn = 4_500
   setTimeout(() => {
     monitor.answersIn = 3_000
   }, 5_000)
-  bind('YUWELL-BPM', monitor)
+  storeBinding('YUWELL-BPM', monitor)
   app.startDevices()
-  await pass(7)
-  expect(app.ui('YUWELL-BPM')).toMatchObject({ state: 'connecting', text: '已连接，准备中…' })
-  await pass(10)
-  expect(app.ui('YUWELL-BPM').state).toBe('connected')
+  await passSeconds(7)
+  expect(app.getUi('YUWELL-BPM')).toMatchObject({ state: 'connecting', text: '已连接，准备中…' })
+  await passSeconds(10)
+  expect(app.getUi('YUWELL-BPM').state).toBe('connected')
   expect(monitor.written.map(({ bytes }) => bytes)).toEqual([
     [...RECORD_ACCESS_CONTROL_POINT.last],
     [1, 1, 0],
   ])
 })
 
-const startByKey = () => monitor.send(Object.keys(monitorServices[toFullUuid(0xfe60)]!)[1]!, [5])
-const leaveAndReturn = () => {
+const startMeasurement = () => monitor.send(Object.keys(monitorServices[toFullUuid(0xfe60)]!)[1]!, [5])
+const loseConnection = () => {
   monitor.switchOff()
   monitor.isOn = true
 }
 
 it.each([
-  ['is silent', () => {}, 1, 1],
-  ['is back and silent', leaveAndReturn, 1, 2],
-  ['refuses it', () => Object.assign(monitor, { isStubborn: true }), 1, 2],
-  ['has measured', () => monitor.send(PRESSURE, MEASUREMENT), 0, 1],
-  ['measures', startByKey, 0, 1],
-  ['was gone while it measured', () => [startByKey(), leaveAndReturn()], 0, 2],
-  ['is to measure', async () => (await import('./blood-pressure/driver')).bp.startMeasure(), 0, 1],
-])('tells a monitor only once more to report: one that %s', async (_, prepare, restarts, connects) => {
-  bind('YUWELL-BPM', monitor)
-  app.startDevices()
-  await pass(5)
-  await prepare()
-  await pass(40)
-  expect([monitor.restarts, central.connects.length]).toEqual([restarts, connects])
-})
+  ['sends nothing', () => {}, 1, 1],
+  ['reconnects and sends nothing', loseConnection, 1, 2],
+  ['rejects the repetition', () => Object.assign(monitor, { isStubborn: true }), 1, 2],
+  ['has sent a measurement', () => monitor.send(PRESSURE_UUID, NEW_MEASUREMENT), 0, 1],
+  ['is measuring', startMeasurement, 0, 1],
+  ['lost its connection while measuring', () => [startMeasurement(), loseConnection()], 0, 2],
+  ['was told to measure', async () => (await import('./blood-pressure/driver')).bp.startMeasure(), 0, 1],
+])(
+  'repeats the subscription at most once, and only while nothing is measured: a monitor that %s',
+  async (_, prepare, restarts, connects) => {
+    storeBinding('YUWELL-BPM', monitor)
+    app.startDevices()
+    await passSeconds(5)
+    await prepare()
+    await passSeconds(40)
+    expect([monitor.restarts, central.connects.length]).toEqual([restarts, connects])
+  },
+)
 
-it('gives up a link over which nothing comes, and says so', async () => {
+it('closes a connection over which nothing arrives, and reports why', async () => {
   monitor.answersIn = Number.POSITIVE_INFINITY
   app.startDevices()
-  const { driver } = app.kinds['YUWELL-BPM']
-  const connected = driver.connect('a').catch((error: Error) => error.message)
-  await pass(15)
-  expect(await connected).toBe('设备没有回应，请重新打开设备后重试')
+  const { driver } = app.devicesByType['YUWELL-BPM']
+  const failureMessage = driver.connect('a').catch((error: Error) => error.message)
+  await passSeconds(15)
+  expect(await failureMessage).toBe('设备没有回应，请重新打开设备后重试')
   expect(driver.getState()).toMatchObject({ connected: false, connecting: false })
 })
 
 it.each([
-  ['is silent', () => monitor.switchOff(), '连接超时，请靠近设备后重试'],
-  ['refuses twice', () => monitor.refusals.push('busy', 'still busy'), 'still busy'],
-  ['refuses once', () => monitor.refusals.push('busy'), true],
-])('answers a call to a device that %s', async (_, prepare, answer) => {
+  ['doesn’t respond', () => monitor.switchOff(), '连接超时，请靠近设备后重试'],
+  ['refuses two connections', () => monitor.refusals.push('busy', 'still busy'), 'still busy'],
+  ['refuses one connection', () => monitor.refusals.push('busy'), true],
+])('connects or reports an error if a device %s', async (_, prepare, answer) => {
   prepare()
-  const connected = app.kinds['YUWELL-BPM'].driver.connect('a').catch((error: Error) => error.message)
-  await pass(15)
-  expect(await connected).toBe(answer)
+  const connectResult = app.devicesByType['YUWELL-BPM'].driver
+    .connect('a')
+    .catch((error: Error) => error.message)
+  await passSeconds(15)
+  expect(await connectResult).toBe(answer)
 })
 
-it('tells that Bluetooth is off, and goes on when it is back', async () => {
-  bind('YUWELL-BPM', monitor)
+it('shows that Bluetooth is off, and reconnects when it is on again', async () => {
+  storeBinding('YUWELL-BPM', monitor)
   app.startDevices()
-  await pass(10)
+  await passSeconds(10)
   central.switchTo('off')
-  await pass(5)
-  expect(app.ui('YUWELL-BPM').text).toBe('蓝牙未打开，请先打开蓝牙')
+  await passSeconds(5)
+  expect(app.getUi('YUWELL-BPM').text).toBe('蓝牙未打开，请先打开蓝牙')
   await expect(app.findDevice('SH')).rejects.toThrow('您的蓝牙未开启')
   central.switchTo('on')
-  await pass(10)
-  expect(app.ui('YUWELL-BPM').state).toBe('connected')
+  await passSeconds(10)
+  expect(app.getUi('YUWELL-BPM').state).toBe('connected')
 })
 
 it.each([
   [
-    'that goes before it has said what it measures',
+    'that disconnected before it had listed its services',
     () => {
       monitor.answersIn = Number.POSITIVE_INFINITY
       setTimeout(() => monitor.switchOff(), 4_000)
@@ -657,136 +675,149 @@ it.each([
     },
   ],
   [
-    'while the browser never says whether it can hear devices',
+    'although the browser never replies to the request to search',
     () => {
       vi.spyOn(app.platform.bluetooth, 'hear').mockReturnValue(new Promise(() => {}))
     },
   ],
   [
-    'that the browser was asked for in vain',
+    'although the browser didn’t reply to the first request',
     () => {
       vi.spyOn(app.platform.bluetooth, 'chosen').mockReturnValueOnce(new Promise(() => {}))
     },
   ],
 ])('connects a device %s', async (_, prepare) => {
-  bind('YUWELL-BPM', monitor)
+  storeBinding('YUWELL-BPM', monitor)
   app.startDevices()
   prepare()
-  await pass(40)
-  expect(app.ui('YUWELL-BPM').state).toBe('connected')
+  await passSeconds(40)
+  expect(app.getUi('YUWELL-BPM').state).toBe('connected')
 })
 
-// The browser may not have heard its name yet.
-it.each(['YE666', ''])('keeps the place of a device that the browser has forgotten: %j', async (name) => {
-  bind('YUWELL-BPM', monitor)
-  monitor.isChosen = false
-  app.startDevices()
-  await pass(10)
-  expect(app.ui('YUWELL-BPM')).toMatchObject({ state: 'disconnected', text: '请点“重连”，再选择一次设备' })
-  central.choice = new Error('蓝牙权限未授予，请在设置中开启')
-  await expect(app.reconnectDevice('YUWELL-BPM')).rejects.toThrow('蓝牙权限未授予')
-  expect(app.findBoundDevice('YUWELL-BPM')?.bleMac).toBe('a')
-  app.renameBoundDevice('YUWELL-BPM', '二组血压计')
-  // Chosen anew, it has another identifier.
-  central.choice = central.add('a2', name, monitorServices)
-  await app.reconnectDevice('YUWELL-BPM')
-  await pass(10)
-  expect(app.ui('YUWELL-BPM').state).toBe('connected')
-  expect(app.findBoundDevice('YUWELL-BPM')).toMatchObject({
-    bleMac: 'a2',
-    name: 'YE666',
-    title: '二组血压计',
-  })
-})
+// The browser may not know the device's name yet.
+it.each(['YE666', ''])(
+  'keeps a device’s binding and title if the browser has forgotten it and now reports the name %j',
+  async (name) => {
+    storeBinding('YUWELL-BPM', monitor)
+    monitor.isChosen = false
+    app.startDevices()
+    await passSeconds(10)
+    expect(app.getUi('YUWELL-BPM')).toMatchObject({
+      state: 'disconnected',
+      text: '请点“重连”，再选择一次设备',
+    })
+    central.choice = new Error('蓝牙权限未授予，请在设置中开启')
+    await expect(app.reconnectDevice('YUWELL-BPM')).rejects.toThrow('蓝牙权限未授予')
+    expect(app.findBoundDevice('YUWELL-BPM')?.bleMac).toBe('a')
+    app.renameBoundDevice('YUWELL-BPM', '二组血压计')
+    // After it is selected again, the device has another ID.
+    central.choice = central.add('a2', name, monitorServices)
+    await app.reconnectDevice('YUWELL-BPM')
+    await passSeconds(10)
+    expect(app.getUi('YUWELL-BPM').state).toBe('connected')
+    expect(app.findBoundDevice('YUWELL-BPM')).toMatchObject({
+      bleMac: 'a2',
+      name: 'YE666',
+      title: '二组血压计',
+    })
+  },
+)
 
-it('searches three minutes without a pause for a doctor who wants the device', async () => {
+it('searches for three minutes without long pauses if the doctor asks for the device', async () => {
   monitor.isOn = false
-  bind('YUWELL-BPM', monitor)
+  storeBinding('YUWELL-BPM', monitor)
   app.startDevices()
   await app.reconnectDevice('YUWELL-BPM')
-  await pass(60)
-  expect(app.ui('YUWELL-BPM')).toMatchObject({ state: 'searching', retryMode: true })
-  await pass(150)
-  expect(app.ui('YUWELL-BPM')).toEqual({
+  await passSeconds(60)
+  expect(app.getUi('YUWELL-BPM')).toMatchObject({ state: 'searching', retryMode: true })
+  await passSeconds(150)
+  expect(app.getUi('YUWELL-BPM')).toEqual({
     state: 'disconnected',
     text: '未连接，60s 后重试',
     retryMode: false,
   })
 })
 
-it.each([true, false])('stops when the doctor says so (hearing: %s)', async (canHear) => {
-  central.canHear = canHear
-  monitor.isOn = false
-  bind('YUWELL-BPM', monitor)
-  app.startDevices()
-  await app.reconnectDevice('YUWELL-BPM')
-  await app.reconnectDevice('YUWELL-BPM')
-  await pass(3)
-  app.kinds['YUWELL-BPM'].reconnect.stopForcedRetry()
-  await pass(600)
-  expect(app.ui('YUWELL-BPM')).toEqual({ state: 'disconnected', text: '已停止自动连接', retryMode: false })
-})
+it.each([true, false])(
+  'stops searching when the doctor asks for it (the browser supports searches: %s)',
+  async (canHear) => {
+    central.canHear = canHear
+    monitor.isOn = false
+    storeBinding('YUWELL-BPM', monitor)
+    app.startDevices()
+    await app.reconnectDevice('YUWELL-BPM')
+    await app.reconnectDevice('YUWELL-BPM')
+    await passSeconds(3)
+    app.devicesByType['YUWELL-BPM'].reconnector.stopForcedRetry()
+    await passSeconds(600)
+    expect(app.getUi('YUWELL-BPM')).toEqual({
+      state: 'disconnected',
+      text: '已停止自动连接',
+      retryMode: false,
+    })
+  },
+)
 
-it('says that a bound device measures something else, and leaves it alone', async () => {
+it('shows that a bound device can’t measure what its type requires, and doesn’t connect it again', async () => {
   const spirometer = central.add('s', 'B123456789', { [toFullUuid(0xfff0)]: {} })
-  bind('YUWELL-BPM', spirometer)
+  storeBinding('YUWELL-BPM', spirometer)
   app.startDevices()
-  await pass(600)
-  expect(app.ui('YUWELL-BPM').text).toBe('这台设备没有血压测量功能')
+  await passSeconds(600)
+  expect(app.getUi('YUWELL-BPM').text).toBe('这台设备没有血压测量功能')
   expect(central.connects).toHaveLength(1)
 })
 
-it('takes no device in place of the bound one that has a place of its own', async () => {
+it('never replaces the bound device with one that is bound under another type', async () => {
   const oximeter = central.add('o', 'YUWELL BO-YX110', {})
   monitor.isOn = false
-  bind('YUWELL-BPM', monitor)
+  storeBinding('YUWELL-BPM', monitor)
   app.setBoundDevice('PULSE-OXIMETER', oximeter)
-  const calls = vi.spyOn(app.kinds['YUWELL-BPM'].driver, 'connect')
+  const connectCalls = vi.spyOn(app.devicesByType['YUWELL-BPM'].driver, 'connect')
   app.startDevices()
-  await pass(60)
-  expect(calls).not.toHaveBeenCalled()
+  await passSeconds(60)
+  expect(connectCalls).not.toHaveBeenCalled()
 })
 
-it('calls a device ever less often that goes each time before it has measured anything', async () => {
-  bind('YUWELL-BPM', monitor)
+it('connects ever less often to a device that disconnects before it is ready', async () => {
+  storeBinding('YUWELL-BPM', monitor)
   monitor.answersIn = Number.POSITIVE_INFINITY
-  const going = setInterval(() => {
+  const disconnectTimer = setInterval(() => {
     monitor.switchOff()
     monitor.isOn = true
   }, 1_000)
   app.startDevices()
   await app.openPage(['YUWELL-BPM'])
-  await pass(3_600)
-  clearInterval(going)
+  await passSeconds(3_600)
+  clearInterval(disconnectTimer)
   expect(central.connects.length).toBeLessThan(100)
 })
 
 it.each([true, false])(
-  'looks a day long for absent devices without piling anything up (hearing: %s)',
+  'searches for absent devices all day without accumulating timers (the browser supports searches: %s)',
   async (canHear) => {
     central.canHear = canHear
     const devTypes = ['YUWELL-BPM', 'PULSE-OXIMETER', 'Bioland-IT'] as const
-    for (const devType of devTypes) bind(devType, monitor)
+    for (const devType of devTypes) storeBinding(devType, monitor)
     monitor.isOn = false
-    const logged = vi.spyOn(console, 'warn')
+    const warnings = vi.spyOn(console, 'warn')
     app.startDevices()
     const closePage = await app.openPage([...devTypes])
-    await pass(24 * 3_600)
+    await passSeconds(24 * 3_600)
     expect(vi.getTimerCount()).toBeLessThan(10)
     expect(central.hearing).toBeLessThanOrEqual(1)
-    expect(logged).not.toHaveBeenCalled()
+    expect(warnings).not.toHaveBeenCalled()
 
-    // Nobody waits any more: after ten minutes the search ends.
+    // No page needs the devices any more, so the search ends after ten minutes.
     closePage()
-    await pass(900)
+    await passSeconds(900)
     expect(vi.getTimerCount()).toBe(0)
     expect(central.hearing).toBe(0)
   },
 )
 
-it('adds places for newer kinds to an old list, and leaves the others as they are', () => {
-  const row = (devType: string, id: number) => ({ title: devType, bleMac: `mac ${id}`, devType, id })
-  app.platform.storage.set('bindList', [row('Bioland-BPM', 1), null, row('SH', 2)])
+it('adds rows for newer types to an old list, and keeps the other rows', () => {
+  const createRow = (devType: string, id: number) => ({ title: devType, bleMac: `mac ${id}`, devType, id })
+  app.platform.storage.set('bindList', [createRow('Bioland-BPM', 1), null, createRow('SH', 2)])
   expect(app.readBindList().map(({ devType, id, bleMac }) => [devType, id, bleMac])).toEqual([
     ['PULSE-OXIMETER', 4, ''],
     ['Bioland-BPM', 1, 'mac 1'],

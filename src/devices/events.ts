@@ -1,4 +1,4 @@
-/** The events around measuring devices. Those who raise them and those who hear them don't know each other. */
+/** Events of measuring devices. */
 import type {
   BleUiState,
   BpDeviceInfo,
@@ -11,19 +11,19 @@ import type {
 
 declare module '@/platform' {
   interface AppEvents {
-    /** A device has measured something. Pages listen through `useReadings`, which knows whom the reading is for. */
+    /** A device has sent a reading. Pages use `useReadings` instead, which also checks whose reading it is. */
     getBleValue: { data: DeviceReading }
-    /** No driver raises the next two yet: urine analysers and ECG devices speak no open protocol. */
+    /** No driver emits the next two events yet: urine analysers and ECG devices have no open protocol. */
     urineReading: UrineReading
     onECGAResult: EcgReading
-    /** Several times a second while a finger is in the oximeter. */
+    /** Emitted several times a second while a finger is in the oximeter. */
     oximeterRealtime: OximeterRealtime
-    /** The spirometer has told something. Pages listen through `useLungTests`. */
+    /** The spirometer has sent a record. Pages use `useLungTests` instead. */
     copdRecord: CopdLungFunctionRecord
-    /** The monitor measures, has failed, or tells its battery level. */
+    /** The monitor's measurement state or battery level has changed. */
     yuwellBpDeviceInfo: BpDeviceInfo
 
-    /** A connection has changed, one event for each kind of device. Pages read it from `useDeviceLink`. */
+    /** The connection state of a device type has changed. Pages use `useDeviceConnection` instead. */
     yuwellBpStatus: BleUiState
     oximeterStatus: BleUiState
     copdBleStatus: BleUiState
@@ -32,9 +32,8 @@ declare module '@/platform' {
     thermometerStatus: BleUiState
     scaleStatus: BleUiState
 
-    /** A device was bound or unbound. */
     bindListChanged: undefined
-    /** Some page wants the window with the bound devices. */
+    /** Asks for the popup with the bound devices. */
     openBleDevicePopup: undefined
   }
 }

@@ -1,9 +1,9 @@
-/** Every kind of device that can be connected: what speaks to it, how it is recognised and how it is looked for. */
+/** All types of devices that can be connected, with their drivers, names and search policies. */
 import type { BluetoothRequest } from '@/platform'
 import { BLOOD_PRESSURE_UUIDS, bp, MONITOR_CHANNEL_UUIDS } from './blood-pressure/driver'
 import { BATTERY_SERVICE } from './gatt'
 import type { ManagedDriver } from './link/driver'
-import { createReconnect, type Reconnect, type ReconnectPolicy } from './link/reconnect'
+import { createReconnector, type Reconnector, type ReconnectPolicy } from './link/reconnect'
 import { OXIMETER_SERVICES, oxi } from './oximeter/driver'
 import { copd, SPIROMETER_SERVICE } from './spirometer/driver'
 import {
@@ -17,64 +17,77 @@ import {
 } from './standard/drivers'
 import type { ConnectableType } from './types'
 
-export interface Kind {
+export interface SupportedDevice {
   driver: ManagedDriver
-  reconnect: Reconnect
-  /** The names of its devices, when it isn't for those of all makers. */
+  reconnector: Reconnector
+  /** Matches the names of the brand's devices. Undefined if the type covers all brands. */
   brand?: RegExp
-  /** What such devices announce of themselves: services, and beginnings of names. */
+  /** Filter for the browser's dialog: services and name prefixes that such devices advertise. */
   signs: Pick<BluetoothRequest, 'services' | 'names'>
 }
 
-const MONITOR_BRAND = /鱼跃|YE666|YUWELL/i
-const OXIMETER_BRAND = /PC-?60F|WELLUE|VIATOM|CONTEC|CMS50|O2RING|PULSOX|血氧|OXYMETER|SPO2/i
-const SPIROMETER_BRAND = /呼吸家|HUXI|HXJ|RESP|COPD|慢阻肺|^[AB]\d{9}$/i
+const MONITOR_NAME_PATTERN = /鱼跃|YE666|YUWELL/i
+const OXIMETER_NAME_PATTERN = /PC-?60F|WELLUE|VIATOM|CONTEC|CMS50|O2RING|PULSOX|血氧|OXYMETER|SPO2/i
+const SPIROMETER_NAME_PATTERN = /呼吸家|HUXI|HXJ|RESP|COPD|慢阻肺|^[AB]\d{9}$/i
 
-/** Some spirometers are called only by their number: A or B and nine digits. */
-const NUMBERED = ['A', 'B'].flatMap((letter) => Array.from({ length: 10 }, (_, digit) => `${letter}${digit}`))
+/** Some spirometers are named only by their serial number, an A or B and nine digits. */
+const NUMBERED_NAME_PREFIXES = ['A', 'B'].flatMap((letter) =>
+  Array.from({ length: 10 }, (_, digit) => `${letter}${digit}`),
+)
 
-/** These measure within seconds and switch themselves off, so they are looked for while somebody waits. */
-const BRIEF: ReconnectPolicy = { pageScan: 20_000, pageMisses: 60, onDemand: true }
+/**
+ * For devices that measure within seconds and switch themselves off. They are searched for only while a page or the
+ * doctor needs them.
+ */
+const ON_DEMAND_POLICY: ReconnectPolicy = { pageScan: 20_000, pageMisses: 60, onDemand: true }
 
-const kind = (driver: ManagedDriver, policy: ReconnectPolicy, signs: Kind['signs']): Kind => ({
+const createSupportedDevice = (
+  driver: ManagedDriver,
+  policy: ReconnectPolicy,
+  signs: SupportedDevice['signs'],
+): SupportedDevice => ({
   driver,
-  reconnect: createReconnect(driver, policy),
+  reconnector: createReconnector(driver, policy),
   brand: policy.brand,
   signs,
 })
 
-export const devicesByType: Readonly<Record<ConnectableType, Kind>> = {
-  'PULSE-OXIMETER': kind(
+export const devicesByType: Readonly<Record<ConnectableType, SupportedDevice>> = {
+  'PULSE-OXIMETER': createSupportedDevice(
     oxi,
-    { brand: OXIMETER_BRAND, pageScan: 20_000, pageMisses: 90 },
+    { brand: OXIMETER_NAME_PATTERN, pageScan: 20_000, pageMisses: 90 },
     {
       services: OXIMETER_SERVICES,
       names: ['PC-60F', 'PC60F', 'Wellue', 'Viatom', 'CONTEC', 'CMS50', 'O2Ring', 'PULSOX', '血氧', 'SpO2'],
     },
   ),
-  'Bioland-BPM': kind(pressureMonitor, BRIEF, {
+  'Bioland-BPM': createSupportedDevice(pressureMonitor, ON_DEMAND_POLICY, {
     services: [BLOOD_PRESSURE_UUIDS.service],
     names: ['Bioland', '血压', 'BP'],
   }),
-  'YUWELL-BPM': kind(
+  'YUWELL-BPM': createSupportedDevice(
     bp,
-    { brand: MONITOR_BRAND, pageScan: 8_000, pageMisses: 3 },
+    { brand: MONITOR_NAME_PATTERN, pageScan: 8_000, pageMisses: 3 },
     { services: [BLOOD_PRESSURE_UUIDS.service], names: ['鱼跃', 'YE666', 'YUWELL', 'Yuwell'] },
   ),
-  SH: kind(scale, BRIEF, { services: [SCALE_UUIDS.service] }),
-  'Bioland-BGM': kind(glucoseMeter, BRIEF, { services: [GLUCOSE_METER_UUIDS.service] }),
-  'Bioland-IT': kind(thermometer, BRIEF, { services: [THERMOMETER_UUIDS.service] }),
-  'COPD-RESP': kind(
+  SH: createSupportedDevice(scale, ON_DEMAND_POLICY, { services: [SCALE_UUIDS.service] }),
+  'Bioland-BGM': createSupportedDevice(glucoseMeter, ON_DEMAND_POLICY, {
+    services: [GLUCOSE_METER_UUIDS.service],
+  }),
+  'Bioland-IT': createSupportedDevice(thermometer, ON_DEMAND_POLICY, {
+    services: [THERMOMETER_UUIDS.service],
+  }),
+  'COPD-RESP': createSupportedDevice(
     copd,
-    { brand: SPIROMETER_BRAND, pageScan: 12_000, pageMisses: 60, onDemand: true },
+    { brand: SPIROMETER_NAME_PATTERN, pageScan: 12_000, pageMisses: 60, onDemand: true },
     {
       services: [SPIROMETER_SERVICE],
-      names: ['呼吸家', 'HUXI', 'HXJ', 'RESP', 'COPD', '慢阻肺', ...NUMBERED],
+      names: ['呼吸家', 'HUXI', 'HXJ', 'RESP', 'COPD', '慢阻肺', ...NUMBERED_NAME_PREFIXES],
     },
   ),
 }
 
-/** A browser shows only those services of a device that were named when it was chosen. */
+/** Browsers allow access only to services that were listed when the doctor selected the device. */
 export const ALL_SERVICES: readonly string[] = [
   ...new Set([
     ...Object.values(devicesByType).flatMap(({ signs }) => signs.services ?? []),

@@ -1,4 +1,3 @@
-/** How a reading gets from a driver to the pages. */
 import { platform } from '@/platform'
 import type { Session } from './link/driver'
 import './events'
@@ -11,6 +10,6 @@ export function emitReading<Type extends ReadingType>(
   values: MeasuredValues[Type],
   times: MeasurementTimes,
 ): void {
-  const data = { devType, deviceId, name, ...times, ...values }
-  platform.events.emit('getBleValue', { data: data as DeviceReading })
+  const reading = { devType, deviceId, name, ...times, ...values }
+  platform.events.emit('getBleValue', { data: reading as DeviceReading })
 }

@@ -1,25 +1,28 @@
-/** Bound devices are looked for from the start of the application, whatever page is open. */
+/** Connects bound devices from the start of the application, whichever page is open. */
 import { platform } from '@/platform'
 import { findBoundDevice } from './bind-list'
 import { devicesByType } from './kinds'
 import type { ConnectableType } from './types'
-// It has to know when the application was opened, long before the first page that takes readings.
+// Loaded at the start, because the module stores when the application was opened.
 import './use-readings'
 
-const entries = Object.entries(devicesByType) as [ConnectableType, (typeof devicesByType)[ConnectableType]][]
+const supportedDevices = Object.entries(devicesByType) as [
+  ConnectableType,
+  (typeof devicesByType)[ConnectableType],
+][]
 
-function tellWhatIsBound(): void {
-  for (const [devType, { driver }] of entries)
-    driver.connection.update({ bound: Boolean(findBoundDevice(devType)) })
+function updateBoundFlags(): void {
+  for (const [devType, { driver }] of supportedDevices)
+    driver.connectionState.update({ bound: Boolean(findBoundDevice(devType)) })
 }
 
-/** For when the application comes to the front. */
+/** Call this when the application becomes visible again. */
 export function resumeDevices(): void {
-  for (const [, { reconnect }] of entries) reconnect.onAppShow()
+  for (const [, { reconnector }] of supportedDevices) reconnector.onAppShow()
 }
 
 export function startDevices(): void {
-  tellWhatIsBound()
-  platform.events.on('bindListChanged', tellWhatIsBound)
-  for (const [, { reconnect }] of entries) reconnect.start()
+  updateBoundFlags()
+  platform.events.on('bindListChanged', updateBoundFlags)
+  for (const [, { reconnector }] of supportedDevices) reconnector.start()
 }

@@ -1,150 +1,160 @@
 /**
- * When a reading was measured, which tells whose it is. What a device has stored, perhaps of the resident before,
- * arrives in the same way as what it measures now, and many devices' clocks are wrong or were never set. So a clock
- * counts only once the device has shown how far it is out, and what remains uncertain is left to the doctor.
+ * Determines when a reading was measured, and thereby whose it is. Devices send stored readings, perhaps of the previous
+ * resident, in the same way as new ones, and many clocks are wrong or were never set. So a clock counts only after
+ * earlier readings have shown its error. If the time remains uncertain, the doctor decides.
  */
 import { isRecord, toRecords } from '@/common/values'
 import { platform } from '@/platform'
 
-const CLOCKS = 'deviceClocks'
-const TOLD = 'deviceMessages'
+const CLOCKS_STORAGE_KEY = 'deviceClocks'
+const MESSAGES_STORAGE_KEY = 'deviceMessages'
 
-/** A device begins to hand over what it has stored within a minute, and then goes on without longer pauses. */
-const HANDING_OVER_MS = 60_000
-/** Without a clock it can't store much: at most the last reading, which it tells at once, and perhaps again. */
-const CLOCKLESS_MS = 5_000
-/** From the end of a measurement until it is here. */
-const ON_ITS_WAY_MS = 10_000
-/** Nobody measures twice in this time: the same was only sent twice. */
-const SENT_TWICE_MS = 5_000
-/** Many clocks leave the seconds out. */
-const MINUTE = 60_000
-const YEAR = 365 * 24 * 60 * MINUTE
+/**
+ * Devices begin to send their stored readings within this time after connecting, and make no longer pauses in between.
+ */
+const STORED_READINGS_PERIOD_MS = 60_000
+/** Devices without a clock store at most the last reading. They send it right after connecting, perhaps twice. */
+const CLOCKLESS_STORED_READING_PERIOD_MS = 5_000
+/** Longest time from the end of a measurement until its reading arrives. */
+const MAX_TRANSMISSION_MS = 10_000
+/** An equal message within this time is a duplicate, not a new measurement. */
+const DUPLICATE_PERIOD_MS = 5_000
+const MINUTE_MS = 60_000
+const YEAR_MS = 365 * 24 * 60 * MINUTE_MS
 
-/** So many of a device's last readings count, and so many of them must agree. */
-const CONSIDERED = 5
-const ENOUGH = 3
-/** Some browsers give a device another identifier each day. */
+/** Number of stored readings per device, and the total weight of those that must agree on the clock error. */
+const MAX_EVIDENCE = 5
+const REQUIRED_EVIDENCE_WEIGHT = 3
+/** Some browsers give a device a new ID each day, so the oldest IDs are dropped. */
 const MAX_DEVICES = 30
-/** More than a device stores. */
-const MAX_TOLD = 300
+/** More than any device stores. */
+const MAX_MESSAGES = 300
 
-/** Remembers what a device tells, also beyond the next start. Answers whether it was told before. */
+/** Saves the message beyond the next start. Returns true if it was received before. */
 export function saveAndDetectRepeat(message: string): boolean {
-  const stored = platform.storage.get(TOLD)
-  const told = Array.isArray(stored) ? stored : []
-  const others = told.filter((other) => other !== message)
-  platform.storage.set(TOLD, [...others, message].slice(-MAX_TOLD))
-  return others.length < told.length
+  const stored = platform.storage.get(MESSAGES_STORAGE_KEY)
+  const storedMessages = Array.isArray(stored) ? stored : []
+  const otherMessages = storedMessages.filter((other) => other !== message)
+  platform.storage.set(MESSAGES_STORAGE_KEY, [...otherMessages, message].slice(-MAX_MESSAGES))
+  return otherMessages.length < storedMessages.length
 }
 
-/** A reading as evidence of how far its device's clock is out. */
-interface Evidence {
+/** Shows how far a device's clock is wrong: the time of one reading and its delay. */
+interface ClockEvidence {
   clock: number
-  /** How long after that time it came, in ms. */
+  /** From `clock` until the reading arrived, in ms. */
   delay: number
-  /** It was measured just then, which counts for two. */
+  /** The reading was just measured, so it has double weight. */
   isNew: boolean
 }
 
-function readEvidence(deviceId: string): Evidence[] {
-  const stored = platform.storage.get(CLOCKS)
-  return isRecord(stored) ? toRecords<Evidence>(stored[deviceId]) : []
+function readEvidence(deviceId: string): ClockEvidence[] {
+  const stored = platform.storage.get(CLOCKS_STORAGE_KEY)
+  return isRecord(stored) ? toRecords<ClockEvidence>(stored[deviceId]) : []
 }
 
-function keepEvidence(deviceId: string, evidence: readonly Evidence[]): void {
-  const stored = platform.storage.get(CLOCKS)
-  const others = Object.entries(isRecord(stored) ? stored : {}).filter(([id]) => id !== deviceId)
-  const devices = [...others, [deviceId, evidence.slice(-CONSIDERED)]].slice(-MAX_DEVICES)
-  platform.storage.set(CLOCKS, Object.fromEntries(devices))
+function saveEvidence(deviceId: string, evidence: readonly ClockEvidence[]): void {
+  const stored = platform.storage.get(CLOCKS_STORAGE_KEY)
+  const otherDevices = Object.entries(isRecord(stored) ? stored : {}).filter(([id]) => id !== deviceId)
+  const devices = [...otherDevices, [deviceId, evidence.slice(-MAX_EVIDENCE)]].slice(-MAX_DEVICES)
+  platform.storage.set(CLOCKS_STORAGE_KEY, Object.fromEntries(devices))
 }
 
 /**
- * How far the clock is out: several readings came that long after their time, and none came sooner. What a device had
- * to store first comes later than that, and even several may come equally late.
+ * Returns the shortest delay as the clock error, if enough readings agree on it. Stored readings arrive with longer
+ * delays, several of them perhaps with equal ones.
  */
-function findError(evidence: readonly Evidence[], uncertainty: number): number | undefined {
-  const error = Math.min(...evidence.map(({ delay }) => delay))
-  const shown = evidence
-    .filter(({ delay }) => delay <= error + uncertainty)
+function estimateClockError(evidence: readonly ClockEvidence[], uncertainty: number): number | undefined {
+  const shortestDelay = Math.min(...evidence.map(({ delay }) => delay))
+  const evidenceWeight = evidence
+    .filter(({ delay }) => delay <= shortestDelay + uncertainty)
     .reduce((sum, { isNew }) => sum + (isNew ? 2 : 1), 0)
-  return shown >= ENOUGH ? error : undefined
+  return evidenceWeight >= REQUIRED_EVIDENCE_WEIGHT ? shortestDelay : undefined
 }
 
 export interface ReadingContext {
-  /** The bytes that it arrived as. */
   message: Uint8Array
-  /** When it was measured by the device's own clock, in ms. */
+  /**
+   * Time of the measurement by the device's own clock, in ms. 0 if the clock was never set, undefined if there is none.
+   */
   clock?: number
-  /** When the device was connected, or last asked for what it has stored. */
+  /** When the device was connected, or last asked for stored readings. */
   askedAt: number
-  /** How long it takes at most from the beginning of a measurement until it is here. */
-  takes: number
-  /** When it began, where the device has let us see that. */
+  /** Longest time from the start of a measurement until its reading arrives, in ms. */
+  maxDuration: number
+  /** Start of the measurement, if the application could observe it. */
   startedAt?: number
-  /** The device counts its readings, and this one was not there before. */
+  /** The device numbers its readings, and this number is new. */
   isNumbered?: boolean
 }
 
 export interface MeasurementTimes {
-  /** In ms; 0 when nobody knows. Without a start it is only what the device says. */
+  /** In ms, 0 if unknown. If `startedAt` is 0, only the device's clock says so. */
   measuredAt: number
-  /** It surely began no earlier; 0 when that is uncertain. */
+  /** The measurement certainly began no earlier, in ms. 0 if that is uncertain. */
   startedAt: number
 }
 
-/** When each device was last heard, and when each of its messages. */
-const heardAt = new Map<string, number>()
+/** When each device last sent a message, and when it sent each message. */
+const lastReceivedTimes = new Map<string, number>()
 
-/** Answers when it was heard before; 0 when it wasn't. */
-function hear(what: string): number {
-  const before = heardAt.get(what) ?? 0
-  heardAt.set(what, Date.now())
-  return before
+/** Returns the previous time, or 0. */
+function updateReceivedTime(key: string): number {
+  const previousTime = lastReceivedTimes.get(key) ?? 0
+  lastReceivedTimes.set(key, Date.now())
+  return previousTime
 }
 
-/** Nothing for what the device has told before. */
+/** Returns undefined if the reading was received before. */
 export function findMeasurementTimes(
   deviceId: string,
-  { message, clock, askedAt, takes, startedAt, isNumbered }: ReadingContext,
+  { message, clock, askedAt, maxDuration, startedAt, isNumbered }: ReadingContext,
 ): MeasurementTimes | undefined {
   const now = Date.now()
-  const justNow = { measuredAt: now, startedAt: startedAt ?? now - takes }
-  const told = message.join()
-  const lastAt = hear(deviceId)
-  const sameAt = hear(`${deviceId} ${told}`)
-  if (now - sameAt < SENT_TWICE_MS) return undefined
+  const newReadingTimes = { measuredAt: now, startedAt: startedAt ?? now - maxDuration }
+  const messageText = message.join()
+  const lastMessageAt = updateReceivedTime(deviceId)
+  const sameMessageAt = updateReceivedTime(`${deviceId} ${messageText}`)
+  if (now - sameMessageAt < DUPLICATE_PERIOD_MS) return undefined
   if (clock === undefined) {
-    const isNew = now - askedAt > CLOCKLESS_MS && sameAt <= (startedAt ?? now - HANDING_OVER_MS)
-    return isNew ? justNow : { measuredAt: 0, startedAt: 0 }
+    const isNew =
+      now - askedAt > CLOCKLESS_STORED_READING_PERIOD_MS &&
+      sameMessageAt <= (startedAt ?? now - STORED_READINGS_PERIOD_MS)
+    return isNew ? newReadingTimes : { measuredAt: 0, startedAt: 0 }
   }
 
-  const isQuiet = now - Math.max(askedAt, lastAt) > HANDING_OVER_MS
-  const isRepeated = saveAndDetectRepeat(told)
+  const hasSentStoredReadings = now - Math.max(askedAt, lastMessageAt) > STORED_READINGS_PERIOD_MS
+  const wasReceivedBefore = saveAndDetectRepeat(messageText)
   const delay = now - clock
-  const tellsSeconds = clock % MINUTE !== 0
-  const uncertainty = ON_ITS_WAY_MS + (tellsSeconds ? 0 : MINUTE)
-  const earlier = readEvidence(deviceId)
-  const standsStill = earlier.some((reading) => reading.clock === clock)
-  const soonest = Math.min(...earlier.map((reading) => reading.delay))
-  // While a device measures, it may also be handing over what it has stored.
-  const wasSeen = startedAt !== undefined && (isNumbered || Math.abs(delay) <= ON_ITS_WAY_MS)
-  const isNew = !isRepeated && (isQuiet || wasSeen) && (standsStill || delay <= soonest + uncertainty)
+  const hasSeconds = clock % MINUTE_MS !== 0
+  const uncertainty = MAX_TRANSMISSION_MS + (hasSeconds ? 0 : MINUTE_MS)
+  const earlierEvidence = readEvidence(deviceId)
+  const isClockStopped = earlierEvidence.some((reading) => reading.clock === clock)
+  const shortestDelay = Math.min(...earlierEvidence.map((reading) => reading.delay))
+  // During a measurement, the device may also send stored readings. So either the record number or the clock must
+  // confirm it.
+  const isObservedMeasurement =
+    startedAt !== undefined && (isNumbered || Math.abs(delay) <= MAX_TRANSMISSION_MS)
+  const isNew =
+    !wasReceivedBefore &&
+    (hasSentStoredReadings || isObservedMeasurement) &&
+    (isClockStopped || delay <= shortestDelay + uncertainty)
 
-  // One that comes sooner shows that the others came late, or that somebody has set the clock.
-  const evidence = earlier.filter((reading) => reading.delay <= delay + uncertainty)
-  if (!standsStill) evidence.push({ clock, delay, isNew })
-  keepEvidence(deviceId, evidence)
-  if (isNew) return justNow
+  // A shorter delay than before shows that the earlier readings were stored ones, or that the clock was set.
+  const evidence = earlierEvidence.filter((reading) => reading.delay <= delay + uncertainty)
+  if (!isClockStopped) evidence.push({ clock, delay, isNew })
+  saveEvidence(deviceId, evidence)
+  if (isNew) return newReadingTimes
 
-  const error = findError(evidence, uncertainty)
-  const time = clock + (error ?? 0)
-  const measuredAt = Math.abs(now - time) < YEAR ? Math.min(time, now) : 0
-  if (error === undefined || !measuredAt) return { measuredAt, startedAt: 0 }
-  // How long it was on its way is in the error of a clock that tells seconds, unless the device waits to be asked.
-  const isExact = tellsSeconds && !isNumbered
-  if (!isRepeated) return { measuredAt, startedAt: measuredAt - takes - (isExact ? 0 : uncertainty) }
-  // Within one minute of a clock that tells none, the next resident's equal value looks the same.
-  const mayBeAnother = !tellsSeconds && now - measuredAt <= uncertainty
-  return mayBeAnother ? { measuredAt, startedAt: 0 } : undefined
+  const clockError = estimateClockError(evidence, uncertainty)
+  const correctedTime = clock + (clockError ?? 0)
+  const measuredAt = Math.abs(now - correctedTime) < YEAR_MS ? Math.min(correctedTime, now) : 0
+  if (clockError === undefined || !measuredAt) return { measuredAt, startedAt: 0 }
+  // The clock error includes the transmission time, unless the clock has no seconds or the device waits for requests.
+  const isClockErrorExact = hasSeconds && !isNumbered
+  if (!wasReceivedBefore)
+    return { measuredAt, startedAt: measuredAt - maxDuration - (isClockErrorExact ? 0 : uncertainty) }
+  // Without seconds, the next resident's equal value in the same minute looks like a repeat.
+  const mayBeNextResident = !hasSeconds && now - measuredAt <= uncertainty
+  return mayBeNextResident ? { measuredAt, startedAt: 0 } : undefined
 }

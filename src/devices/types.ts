@@ -1,26 +1,23 @@
 /**
- * What the application knows of measuring devices. A page needs these:
+ * Measuring devices. Pages use:
  *
- * - `useReadings(devTypes, take)` in `use-readings.ts`: what the devices tell while the page is open, and whether it
- *   surely belongs to the page's resident. They are looked for as long as the page shows; `useDevicePage(devTypes)`
- *   there does only that. The spirometer's tests come through `useLungTests(take)`.
- * - `useDeviceLink(devType)` in `use-device-link.ts`: is the device bound and connected, in which words, and what
- *   the buttons beside it do. The same everywhere, from the start of the application.
- * - `useBindList()` in `bind-list.ts`; `findDevice`, `bindDevice` and `unbindDevice` in `binding.ts`.
- * - `bp`, `oxi` and `copd` in `blood-pressure/driver.ts`, `oximeter/driver.ts` and `spirometer/driver.ts`: what
- *   these three tell besides their readings.
+ * - `useReadings(devTypes, onReading)` in `use-readings.ts` for readings, and whether they certainly belong to the
+ *   page's resident. Devices are searched for while the page is shown. `useDevicePage(devTypes)` does only that.
+ *   `useLungTests(onTest)` reports the spirometer's tests.
+ * - `useDeviceConnection(devType)` in `use-device-link.ts` for the connection state of a device, its text and its
+ *   buttons.
+ * - `useBindList()` in `bind-list.ts`, and `findDevice`, `bindDevice` and `unbindDevice` in `binding.ts`.
+ * - `bp`, `oxi` and `copd` in `blood-pressure/driver.ts`, `oximeter/driver.ts` and `spirometer/driver.ts` for what these
+ *   three devices offer besides readings.
  *
- * News travels as events (`events.ts`), commands are function calls.
- *
- * Inside, `link/` has what every kind shares: holding one link (`driver.ts`), finding the device again
- * (`reconnect.ts`) and saying how it is. A kind adds what its bytes mean (`frames.ts`) and where to listen for them
- * (`driver.ts`), and a line in `kinds.ts`. `times.ts` finds out when something was measured that a device may hand
- * over late or twice.
+ * `link/` contains what all types share: connecting (`driver.ts`), reconnecting (`reconnect.ts`) and the connection
+ * state. Each type adds a parser (`frames.ts`), a driver (`driver.ts`) and an entry in `kinds.ts`. `times.ts` determines
+ * when a reading was measured, because devices may send it late or twice.
  */
 
 /* ---- bound devices ----------------------------------------------------------------------------------- */
 
-/** The kinds of device, by the codes that stored bindings and readings carry. */
+/** The codes of the device types, which are stored in bindings and sent with readings. */
 export type DeviceType =
   | 'PULSE-OXIMETER'
   | 'Bioland-BPM'
@@ -31,124 +28,126 @@ export type DeviceType =
   | 'Bioland-IT'
   | 'COPD-RESP'
 
-/** Urine analysers speak no open protocol: their place in the list stays empty. */
+/** Urine analysers have no open protocol, so their row in the list stays empty. */
 export type ConnectableType = Exclude<DeviceType, 'EMP-Ui'>
 
-/** One place for a device of each kind. Stored under "bindList", in the order in which the doctor sees them. */
+/** A device type with its bound device. Stored under "bindList" in the order in which the doctor sees the types. */
 export interface BindListRow {
-  /** What the doctor reads: "血糖仪", or the bound device's name by the doctor. */
+  /** Shown to the doctor: "血糖仪", or the name that the doctor gave to the bound device. */
   title: string
-  /** Identifier of the bound device, empty when none is. Means nothing to a person: show `name` instead. */
+  /** ID of the bound device, empty if there is none. Don't show it to the doctor: `name` is readable. */
   bleMac: string
   devType: DeviceType
   id: number
-  /** As the bound device calls itself: "YE666". Some don't. */
+  /** The name that the bound device reports, such as "YE666". Some report none. */
   name?: string
 }
 
-/** A device that the doctor has just chosen, not bound yet. */
+/** A device that the doctor has selected but not bound yet. */
 export interface FoundDeviceRow {
   bleMac: string
-  /** Not always the kind that was looked for: the monitors of one brand have a place of their own. */
+  /** May differ from the requested type: the monitors of one brand have their own. */
   devType: ConnectableType
   title: string
-  /** As the device calls itself; empty when it doesn't. */
+  /** The name that the device reports, or an empty text. */
   broadcastName: string
 }
 
 /* ---- connection -------------------------------------------------------------------------------------- */
 
-export type LinkState = 'unbound' | 'connected' | 'connecting' | 'searching' | 'reconnecting' | 'disconnected'
+export type ConnectionStatus =
+  'unbound' | 'connected' | 'connecting' | 'searching' | 'reconnecting' | 'disconnected'
 
-/** The connection to one kind of device as people see it. */
+/** The connection state of a device type as the doctor sees it. */
 export interface BleUiState {
-  state: LinkState
-  /** The same in words, often with more detail: "未连接，30s 后重试". */
+  state: ConnectionStatus
+  /** The state as text, often with details: "未连接，30s 后重试". */
   text: string
-  /** The doctor has asked for the device and it is being looked for without a pause: offer to stop. */
+  /**
+   * The doctor has asked for the device, and the search goes on without long pauses. Views then offer a button to stop
+   * it.
+   */
   retryMode: boolean
 }
 
-/** What a view shows of one kind of device. Reactive. */
+/** Everything that a view shows of a device type. Reactive. */
 export interface DeviceConnection extends Readonly<BleUiState> {
-  /** "血糖仪", or as the doctor has named the device. */
+  /** "血糖仪", or the name that the doctor gave to the device. */
   readonly title: string
   readonly bound: boolean
-  /** As the bound device calls itself; empty when it doesn't. */
+  /** The name that the bound device reports, or an empty text. */
   readonly name: string
-  /** In percent; null without a connection or when the device doesn't tell. */
+  /** In percent. Null without a connection or if the device doesn't report it. */
   readonly battery: number | null
-  /** Looks for a bound device without a pause for three minutes, and asks the doctor nothing. */
+  /** Searches for the bound device without long pauses, for three minutes at most. */
   seek(): void
   /**
-   * Does the same for a tap that wants nothing else. Call it right there: when the browser has forgotten the device,
-   * its window opens and the doctor chooses it again.
+   * Like `seek`, but opens the browser's dialog if the browser has forgotten the device. So call it right after a tap.
    */
   reconnect(): Promise<void>
-  /** Ends what these two began; a connected device stays connected. */
+  /** Stops the search of `seek` and `reconnect`. An established connection stays open. */
   stop(): void
-  /** Lets a connected device go, until somebody wants it again. It stays bound. */
+  /** Closes the connection until the device is requested again. It stays bound. */
   disconnect(): void
 }
 
-/** The connection as the driver sees it. */
+/** The connection state as the driver sees it. */
 export interface DriverState {
-  /** The link is up. */
   connected: boolean
-  /** The device has agreed to report what it measures. */
+  /** The device has accepted the subscription to its measurements. */
   subscribed: boolean
   connecting: boolean
-  /** Of the current or last device; empty before the first. */
+  /** ID of the current or last device, empty before the first. */
   deviceId: string
   name: string
   statusDetail: string
-  /** 0 to 100, null as long as the device hasn't told. */
+  /** 0 to 100, null until the device has reported it. */
   battery: number | null
-  /** When the link came up, in ms; 0 without one. */
+  /** When the device was connected, in ms, or 0. */
   connectedAt: number
 }
 
-/** What all drivers can do. Pages rarely need it: bound devices are connected by themselves. */
+/** Functions of all drivers. Pages rarely need them, because bound devices are connected automatically. */
 export interface DeviceDriver {
   getState(): DriverState
-  /** What the device measures will arrive. */
+  /** True as soon as the device reports its measurements. */
   isConnected(): boolean
   /**
-   * True when what the device measures will arrive, false when another call has put an end to this one. A second call
-   * for the same device joins the first. Fails in words for the doctor.
+   * Returns true once the device reports its measurements, and false if another call has ended the attempt. A second
+   * call for the same device returns the same promise. Error messages are meant for the doctor.
    */
   connect(deviceId: string, name?: string, timeout?: number): Promise<boolean>
-  /** Ends the link for good, until somebody connects again. */
+  /** Closes the connection, without reconnecting. */
   disconnect(): void
-  /** The words that the connection state shows as its detail. */
+  /** Sets the text that the connection state shows as its detail. */
   setStatusDetail(text: string): void
-  /** Asks for the battery level, which then stands in the state. */
+  /** Reads the battery level into the state. */
   refreshBattery(): Promise<void>
 }
 
 /* ---- readings ---------------------------------------------------------------------------------------- */
 
 interface PressureValues {
-  /** Systolic and diastolic, in whole mmHg whatever the device is set to. */
+  /** Systolic and diastolic pressure in whole mmHg, even if the device is set to kPa. */
   highPressure: number
   lowPressure: number
-  /** Beats a minute. */
+  /** In beats per minute. */
   heart?: number
   meanArterial?: number
-  /** What was wrong while measuring, in words: "测量中身体移动". The values are real all the same. */
+  /** What disturbed the measurement, as text for the doctor: "测量中身体移动". The values are valid all the same. */
   issues: string[]
 }
 
 interface OximeterValues {
   /** Oxygen saturation in percent. */
   spo2?: number
-  /** Beats a minute. */
+  /** In beats per minute. */
   pr?: number
   /** Perfusion index. */
   pi?: number
 }
 
-/** What each kind of device measures. What it didn't measure is absent, never 0. */
+/** The values that each device type measures. Values that weren't measured are undefined, never 0. */
 export interface MeasuredValues {
   'YUWELL-BPM': PressureValues
   'Bioland-BPM': PressureValues
@@ -161,14 +160,13 @@ export interface MeasuredValues {
   SH: { weight: number; high?: number }
 }
 
-/** The eleven values of a strip by the analyser's names: `LEU`, `NIT`. What it didn't find is absent. */
+/** The eleven values of a test strip by the analyser's names, such as `LEU` and `NIT`. Undetected ones are missing. */
 export type UrineReading = { devType: 'EMP-Ui' } & Readonly<Partial<Record<string, string>>>
 
-/** What an ECG device says of a trace. No value is 0 or absent. */
+/** The result of an ECG device. Values that weren't measured are 0 or missing. */
 export interface EcgReading {
-  /** The diagnosis. */
   result?: string
-  /** The picture as a data address. */
+  /** The picture as a data URL. */
   picture?: string
   HeartRate?: number
   PWidth?: number
@@ -181,19 +179,19 @@ export interface EcgReading {
   T_Axis?: number
 }
 
-/** The spirometer isn't among them: see `copd`. */
+/** Without the spirometer, whose records have their own event: see `copd`. */
 export type ReadingType = keyof MeasuredValues
 
-/** What travels as "getBleValue". */
+/** The data of a "getBleValue" event. */
 export type DeviceReading<Type extends ReadingType = ReadingType> = {
   [Each in Type]: MeasuredValues[Each] & {
     devType: Each
     deviceId: string
-    /** As the device calls itself, for "measured with …"; empty when it doesn't. */
+    /** The name that the device reports, or an empty text. Shown as the origin of the values. */
     name: string
-    /** In ms; 0 when nobody knows. A device may hand over what it measured earlier, perhaps from somebody else. */
+    /** In ms, 0 if unknown. Devices may send earlier readings, perhaps of another resident. */
     measuredAt: number
-    /** The measurement surely began no earlier, in ms; 0 when that is uncertain. */
+    /** The measurement certainly began no earlier, in ms. 0 if that is uncertain. */
     startedAt: number
   }
 }[Type]
@@ -207,29 +205,31 @@ export interface BpDeviceInfo {
   runningState: 'measuring' | 'failed' | 'measured' | 'standby'
   /** In ms, 0 before the first measurement. */
   lastMeasureAt: number
-  /** How the measurement or command under way is going; empty when there is none. */
+  /** State of the current measurement or command, empty if there is none. */
   cmdState: '' | 'pending' | 'ok' | 'failed' | 'timeout' | 'nak'
-  /** What went wrong, and what to do about it, both empty when all is well. */
+  /** What went wrong, and what the doctor can do about it. Empty if all is well. */
   cmdMsg: string
   cmdFix: string
-  /** "error-5": the device's own code, for support. */
+  /** The device's error code for support, such as "error-5". */
   errTag: string
   connected: boolean
 }
 
-/** "YUWELL-BPM". Readings arrive by themselves; the device info changes with "yuwellBpDeviceInfo". */
+/** Driver for "YUWELL-BPM". "yuwellBpDeviceInfo" reports changes of the device info. */
 export interface BloodPressureDriver extends DeviceDriver {
   getDeviceInfo(): BpDeviceInfo
-  /** Both fail in words for the doctor, for example when the monitor can only be started by its own button. */
+  /**
+   * Both functions throw errors for the doctor, for example if only the monitor's own button can start a measurement.
+   */
   startMeasure(): Promise<void>
   stopMeasure(): Promise<void>
-  /** Asks for everything in the monitor's memory. It arrives as readings with the time they were measured. */
+  /** Requests all records stored in the monitor. They arrive as readings. */
   pullHistory(): Promise<void>
 }
 
 /* ---- pulse oximeter ---------------------------------------------------------------------------------- */
 
-/** The last reading, null where nothing was measured. */
+/** The last reading, with null for values that weren't measured. */
 export interface OximeterRealtime {
   spo2: number | null
   pr: number | null
@@ -240,7 +240,7 @@ export interface OximeterRealtime {
   updatedAt: number
 }
 
-/** "PULSE-OXIMETER". Reports several times a second; "oximeterRealtime" tells each time. */
+/** Driver for "PULSE-OXIMETER". "oximeterRealtime" reports new values several times a second. */
 export interface OximeterDriver extends DeviceDriver {
   getRealtime(): OximeterRealtime
 }
@@ -254,15 +254,15 @@ export interface DataQuality {
   issues: string[]
 }
 
-/** One frame of the spirometer: a test of the lungs or vital signs. What it doesn't contain is null. */
+/** A message of the spirometer: a lung-function test or vital signs. Values that it doesn't contain are null. */
 export interface CopdLungFunctionRecord {
-  /** Breaths a minute. */
+  /** In breaths per minute. */
   respiratoryFrequency: number | null
   spO2: number | null
   heartRate: number | null
   /** In °C. */
   temperature: number | null
-  /** The flows and volumes as the device gives them. */
+  /** Flows and volumes as the device reports them. */
   pef: number | null
   fev1: number | null
   fev025: number | null
@@ -272,27 +272,30 @@ export interface CopdLungFunctionRecord {
   mef25: number | null
   mmef: number | null
   fet: number | null
-  /** 0.75 is 75 %; `fev1FvcPercent` is 75. */
+  /** As a fraction: 0.75. `fev1FvcPercent` is 75. */
   fev1Fvc: number | null
   fev1FvcPercent: number | null
-  /** In percent of what is expected of this person. */
+  /** In percent of the value that is expected for this resident. */
   fev1Percent: number | null
   pefPercent: number | null
   testQuality: number | null
-  /** The device's name for the frame; empty for vital signs. */
+  /** The device's name for the kind of message, empty for vital signs. */
   protocol: string
-  /** The lungs were tested just now. What the device had stored, or tells once more, is none. */
+  /** True for a test that was just made, false for stored and repeated ones. */
   isNewTest: boolean
-  /** When it arrived, in ms. */
+  /** When the record arrived, in ms. */
   timestamp: number
   quality: DataQuality
 }
 
-/** "COPD-RESP". Connects only while a page needs it (`useDevicePage`) or the doctor asks; "copdRecord" tells of news. */
+/**
+ * Driver for "COPD-RESP". Connects only while a page needs it (`useDevicePage`) or the doctor asks for it. "copdRecord"
+ * reports new records.
+ */
 export interface SpirometerDriver extends DeviceDriver {
-  /** The newest record, also after the device is gone. */
+  /** The newest record, even after the spirometer was disconnected. */
   getLatestData(): CopdLungFunctionRecord | null
-  /** At most 50, newest first. */
+  /** At most 50 records, newest first. */
   getDataHistory(): CopdLungFunctionRecord[]
   clearDataHistory(): void
 }

@@ -6,12 +6,12 @@ import { devicesByType } from './kinds'
 import type { ConnectableType, DeviceConnection } from './types'
 
 export function useDeviceConnection(devType: ConnectableType): DeviceConnection {
-  const { driver, reconnect } = devicesByType[devType]
-  const read = () => ({ ...driver.connection.getUI(), battery: driver.getState().battery })
-  const ui = shallowRef(read())
+  const { driver, reconnector } = devicesByType[devType]
+  const getUiState = () => ({ ...driver.connectionState.getUI(), battery: driver.getState().battery })
+  const uiState = shallowRef(getUiState())
   onScopeDispose(
-    platform.events.on(driver.connection.event, () => {
-      ui.value = read()
+    platform.events.on(driver.connectionState.event, () => {
+      uiState.value = getUiState()
     }),
   )
   const rows = useBindList()
@@ -20,13 +20,13 @@ export function useDeviceConnection(devType: ConnectableType): DeviceConnection 
     title: computed(() => row.value?.title || getTypeTitle(devType)),
     bound: computed(() => Boolean(row.value?.bleMac)),
     name: computed(() => row.value?.name ?? ''),
-    battery: computed(() => ui.value.battery),
-    state: computed(() => ui.value.state),
-    text: computed(() => ui.value.text),
-    retryMode: computed(() => ui.value.retryMode),
-    seek: () => reconnect.onReconnectRequest(),
+    battery: computed(() => uiState.value.battery),
+    state: computed(() => uiState.value.state),
+    text: computed(() => uiState.value.text),
+    retryMode: computed(() => uiState.value.retryMode),
+    seek: () => reconnector.onReconnectRequest(),
     reconnect: () => reconnectDevice(devType),
-    stop: () => reconnect.stopForcedRetry(),
+    stop: () => reconnector.stopForcedRetry(),
     disconnect: () => disconnectDevice(devType),
   })
 }

@@ -1,4 +1,4 @@
-/** How a page gets what the devices measure. */
+/** Gives pages the readings of measuring devices. */
 import { onScopeDispose } from 'vue'
 import { isSameIdNumber } from '@/common/id-card'
 import { isTopPage, usePage } from '@/navigation/page'
@@ -8,48 +8,58 @@ import { copd } from './spirometer/driver'
 import type { MeasurementTimes } from './times'
 import type { ConnectableType, CopdLungFunctionRecord, DeviceReading, ReadingType } from './types'
 
-/** While the page is in front, these devices are looked for without long pauses. */
+/** Searches for these devices without long pauses while the page is on top. */
 export function useDevicePage(devTypes: readonly ConnectableType[]): void {
   const setActive = (active: boolean) => {
-    for (const devType of devTypes) devicesByType[devType].reconnect.setPageActive(active)
+    for (const devType of devTypes) devicesByType[devType].reconnector.setPageActive(active)
   }
   const page = usePage({ show: () => setActive(true), hide: () => setActive(false) })
-  // The page may be in front already when the part of it that needs devices appears.
+  // The page may already be on top when a component that needs devices appears.
   if (isTopPage(page)) setActive(true)
   onScopeDispose(() => setActive(false))
 }
 
-/** Whom a page is about, where it says so. */
-interface About {
-  /** The ID number, empty as long as nobody is named. */
+/** The resident whom a page is about, if any. */
+interface PageResident {
+  /** The ID number, empty if no resident is selected. */
   resident(): string
-  /** Since when the page is about this resident and not another, in ms; 0 when it always was. */
+  /** Since when the page has been about this resident, in ms. 0 if it has always been. */
   since(): number
 }
 
-const NOBODY: About = { resident: () => '', since: () => 0 }
+const NO_RESIDENT: PageResident = { resident: () => '', since: () => 0 }
 
 /**
- * The page that has last stopped taking readings, and since when nobody but its resident had been in front. Before the
- * start there may have been one, too.
+ * The page that last stopped receiving readings. `since` is the time from which only its resident can have been
+ * measured. At first, `at` is the start of the application: another page may have been open before.
  */
-let left = { page: 0, resident: '', since: 0, at: Date.now() }
+let lastLeftPage = { page: 0, resident: '', since: 0, at: Date.now() }
 
-/** Whether something was surely measured on this page's resident. */
-function useTurn(about: About) {
+/** Returns a function that checks whether a measurement was certainly made on the page's resident. */
+function useOwnReadingCheck(pageResident: PageResident) {
   let isShown = true
   let shownAt = Date.now()
-  let before = left
+  let previousPage = lastLeftPage
 
-  /** Many doctors begin to measure and open the form then. What begins earlier may be the resident before. */
-  function residentSince(): number {
-    // Pages of different kinds are filled in for one resident, one after the other.
-    const goesOn = before.page === page.key || isSameIdNumber(before.resident, about.resident())
-    return Math.max(goesOn ? before.since : before.at, about.since())
+  /**
+   * Doctors often start to measure before they open the form, so the time between two pages counts for the second one.
+   * What began earlier may belong to the previous resident.
+   */
+  function getResidentSince(): number {
+    // The doctor may fill in several pages for one resident, one after the other.
+    const isSameResident =
+      previousPage.page === page.key || isSameIdNumber(previousPage.resident, pageResident.resident())
+    return Math.max(isSameResident ? previousPage.since : previousPage.at, pageResident.since())
   }
 
-  function leave(): void {
-    if (isShown) left = { page: page.key, resident: about.resident(), since: residentSince(), at: Date.now() }
+  function onLeave(): void {
+    if (isShown)
+      lastLeftPage = {
+        page: page.key,
+        resident: pageResident.resident(),
+        since: getResidentSince(),
+        at: Date.now(),
+      }
     isShown = false
   }
 
@@ -57,57 +67,56 @@ function useTurn(about: About) {
     show() {
       isShown = true
       shownAt = Date.now()
-      before = left
+      previousPage = lastLeftPage
     },
-    hide: leave,
+    hide: onLeave,
   })
-  onScopeDispose(leave)
+  onScopeDispose(onLeave)
   return {
     page,
-    isOurs: ({ startedAt, measuredAt }: MeasurementTimes) =>
-      startedAt > 0 && startedAt >= residentSince() && measuredAt >= shownAt,
+    isFromResident: ({ startedAt, measuredAt }: MeasurementTimes) =>
+      startedAt > 0 && startedAt >= getResidentSince() && measuredAt >= shownAt,
   }
 }
 
 /**
- * Looks for the devices like `useDevicePage`, and hands over what arrives while the page is in front. `isOurs` says
- * that it was surely measured on this page's resident. Anything else may be somebody else's, and the doctor decides.
+ * Searches for the devices like `useDevicePage`, and passes on readings that arrive while the page is on top.
+ * `isFromResident` is true if the reading certainly belongs to the page's resident. Otherwise the doctor must decide.
  */
 export function useReadings<Type extends ReadingType>(
   devTypes: readonly Type[],
-  take: (reading: DeviceReading<Type>, isOurs: boolean) => void,
-  about = NOBODY,
+  onReading: (reading: DeviceReading<Type>, isFromResident: boolean) => void,
+  pageResident = NO_RESIDENT,
 ): void {
   useDevicePage(devTypes)
-  const { page, isOurs } = useTurn(about)
+  const { page, isFromResident } = useOwnReadingCheck(pageResident)
   onScopeDispose(
     platform.events.on('getBleValue', ({ data }) => {
       if (isTopPage(page) && devTypes.some((wanted) => wanted === data.devType))
-        take(data as DeviceReading<Type>, isOurs(data))
+        onReading(data as DeviceReading<Type>, isFromResident(data))
     }),
   )
 }
 
-/** Nobody breathes out for longer. */
-const LONGEST_TEST_MS = 20_000
+const MAX_TEST_DURATION_MS = 20_000
 
 /**
- * The same for the spirometer: hands over each test of the lungs that is made while the page is in front. Vital signs,
- * and what the spirometer had stored, wait in its panel until the doctor applies them.
+ * Does the same for the spirometer's new tests. Vital signs and stored tests stay in its panel until the doctor applies
+ * them.
  */
 export function useLungTests(
-  take: (record: CopdLungFunctionRecord, isOurs: boolean) => void,
-  about: About,
+  onTest: (record: CopdLungFunctionRecord, isFromResident: boolean) => void,
+  pageResident: PageResident,
 ): void {
   useDevicePage(['COPD-RESP'])
-  const { page, isOurs } = useTurn(about)
+  const { page, isFromResident } = useOwnReadingCheck(pageResident)
   onScopeDispose(
     platform.events.on('copdRecord', (record) => {
       const { isNewTest, timestamp: measuredAt } = record
       if (isNewTest && isTopPage(page))
-        take(record, isOurs({ measuredAt, startedAt: measuredAt - LONGEST_TEST_MS }))
+        onTest(record, isFromResident({ measuredAt, startedAt: measuredAt - MAX_TEST_DURATION_MS }))
     }),
   )
-  // It would stay awake as long as it is connected.
+  // The spirometer stays switched on as long as it is connected.
   onScopeDispose(copd.disconnect)
 }

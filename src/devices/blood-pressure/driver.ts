@@ -1,6 +1,6 @@
 /**
- * The monitor with a channel of its own: it tells when it starts measuring, why it failed, and what it has stored.
- * Other monitors are among the standard devices.
+ * Driver for monitors with a manufacturer-specific channel, which reports the start of a measurement, failures and
+ * stored records. The standard drivers handle all other monitors.
  */
 import { type GattCharacteristic, type GattService, platform } from '@/platform'
 import { findCharacteristic, RECORD_ACCESS_CONTROL_POINT, toFullUuid } from '../gatt'
@@ -11,12 +11,12 @@ import { emitReading } from '../report'
 import { findMeasurementTimes } from '../times'
 import type { BloodPressureDriver, BpDeviceInfo } from '../types'
 import {
-  type Failure,
-  LONGEST_MEASUREMENT_MS,
+  MAX_MEASUREMENT_MS,
+  type MeasurementFailure,
+  MIN_MEASUREMENT_MS,
   MONITOR_COMMANDS,
   parseMonitorNotice,
   parsePressureFrame,
-  SHORTEST_MEASUREMENT_MS,
   toPressureValues,
 } from './frames'
 
@@ -27,258 +27,281 @@ export const MONITOR_CHANNEL_UUIDS = {
   notices: '02feff02-6000-1000-8000-000000000000',
 } as const
 
-/** People are told by then that no result has come. */
-const RESULT_MS = 45_000
-const START_MS = 20_000
-const BETWEEN_MEASUREMENTS_MS = 6_000
-/** How long people are told of a result, and of a failure. */
-const SHOW_RESULT_MS = 8_000
-const SHOW_FAILURE_MS = 10_000
-/** A measurement may have ended while the monitor was connected and we weren't listening yet. */
-const LATE_MS = 6_000
-/** Some monitors agree to report and don't, until they are told once more. */
-const SILENT_MS = 12_000
+/** After this time without a result, the measurement counts as failed. */
+const RESULT_TIMEOUT_MS = 45_000
+const START_TIMEOUT_MS = 20_000
+const MEASUREMENT_PAUSE_MS = 6_000
+/** How long a result and a failure are shown. */
+const RESULT_DISPLAY_MS = 8_000
+const FAILURE_DISPLAY_MS = 10_000
+/** If subscribing took longer than this after connecting, a measurement may have ended unnoticed. */
+const LATE_SUBSCRIPTION_MS = 6_000
+/** Some monitors accept the subscription but send nothing until it is repeated. */
+const RESUBSCRIBE_DELAY_MS = 12_000
 
-/** By the standard two bytes would do, but this monitor wants a third. */
-const ALL_RECORDS = [...RECORD_ACCESS_CONTROL_POINT.all, 0] as const
+/** The standard defines two bytes, but this monitor requires a third. */
+const ALL_RECORDS_REQUEST = [...RECORD_ACCESS_CONTROL_POINT.all, 0] as const
 
-type Progress = Pick<BpDeviceInfo, 'cmdState' | 'cmdMsg' | 'cmdFix' | 'errTag' | 'lastMeasureAt'> & {
-  /** Until then the monitor owes us a result or, after a command, its start. */
-  owesUntil: number
+type MeasurementProgress = Pick<
+  BpDeviceInfo,
+  'cmdState' | 'cmdMsg' | 'cmdFix' | 'errTag' | 'lastMeasureAt'
+> & {
+  /**
+   * When the wait for a result ends or, after a start command, the wait for the measurement to start. 0 if nothing is
+   * awaited.
+   */
+  timeoutAt: number
   failedAt: number
 }
 
-const AT_REST: Progress = {
+const IDLE_PROGRESS: MeasurementProgress = {
   cmdState: '',
   cmdMsg: '',
   cmdFix: '',
   errTag: '',
   lastMeasureAt: 0,
-  owesUntil: 0,
+  timeoutAt: 0,
   failedAt: 0,
 }
 
 function createMonitor(): BloodPressureDriver & ManagedDriver {
-  let progress = AT_REST
-  let timer: ReturnType<typeof setTimeout> | undefined
-  let command: GattCharacteristic | undefined
-  let records: GattCharacteristic | undefined
-  /** When the monitor was last asked for what it has stored; 0 when it hasn't been. */
-  let recalledAt = 0
-  /** The monitor has said that it begins, and hasn't told the result yet. Holds also when the link is lost. */
-  let begun: { session: Session; at: number } | undefined
-  let silence: ReturnType<typeof setTimeout> | undefined
-  /** The monitor that can't be told twice, and would lose its link again and again. */
-  let refusing = ''
+  let progress = IDLE_PROGRESS
+  let stateTimer: ReturnType<typeof setTimeout> | undefined
+  let commandCharacteristic: GattCharacteristic | undefined
+  let recordsCharacteristic: GattCharacteristic | undefined
+  /** When stored records were last requested, or 0. */
+  let recordsRequestedAt = 0
+  /** A measurement that the monitor has started and not finished. It is kept when the connection is lost. */
+  let runningMeasurement: { session: Session; at: number } | undefined
+  let resubscribeTimer: ReturnType<typeof setTimeout> | undefined
+  /** ID of the monitor that rejected a repeated subscription. Another try would only cost the connection again. */
+  let failedResubscribeId = ''
 
   const driver = createDriver({
     devType: 'YUWELL-BPM',
     status: 'yuwellBpStatus',
     subscribe,
-    changed() {
+    onStateChange() {
       if (!driver.getState().connected) {
-        progress = AT_REST
-        command = undefined
-        records = undefined
+        progress = IDLE_PROGRESS
+        commandCharacteristic = undefined
+        recordsCharacteristic = undefined
       }
-      publish()
+      publishDeviceInfo()
     },
   })
 
-  /* ---- what people are told ---- */
+  /* ---- measurement state ---- */
 
-  function runningState(now: number): BpDeviceInfo['runningState'] {
-    if (progress.owesUntil > now && progress.cmdState !== 'pending') return 'measuring'
-    if (progress.failedAt + SHOW_FAILURE_MS > now) return 'failed'
-    return progress.lastMeasureAt + SHOW_RESULT_MS > now ? 'measured' : 'standby'
+  function getRunningState(now: number): BpDeviceInfo['runningState'] {
+    if (progress.timeoutAt > now && progress.cmdState !== 'pending') return 'measuring'
+    if (progress.failedAt + FAILURE_DISPLAY_MS > now) return 'failed'
+    return progress.lastMeasureAt + RESULT_DISPLAY_MS > now ? 'measured' : 'standby'
   }
 
   function getDeviceInfo(): BpDeviceInfo {
     const { deviceId, name, battery, subscribed } = driver.getState()
-    const { owesUntil: _, failedAt: __, ...shown } = progress
+    const { timeoutAt: _, failedAt: __, ...visibleProgress } = progress
     return {
       deviceId,
       name,
       battery,
-      runningState: runningState(Date.now()),
-      ...shown,
+      runningState: getRunningState(Date.now()),
+      ...visibleProgress,
       connected: subscribed,
     }
   }
 
-  /** States end by themselves, so the next end is waited for. */
-  function publish(): void {
+  /** States such as "measured" end after some time, so the next end is published, too. */
+  function publishDeviceInfo(): void {
     platform.events.emit('yuwellBpDeviceInfo', getDeviceInfo())
     const now = Date.now()
-    const { owesUntil, failedAt, lastMeasureAt } = progress
-    const ends = [owesUntil, failedAt + SHOW_FAILURE_MS, lastMeasureAt + SHOW_RESULT_MS]
-    const next = Math.min(...ends.filter((end) => end > now))
-    clearTimeout(timer)
-    if (Number.isFinite(next)) timer = setTimeout(passTime, next - now)
+    const { timeoutAt, failedAt, lastMeasureAt } = progress
+    const stateEnds = [timeoutAt, failedAt + FAILURE_DISPLAY_MS, lastMeasureAt + RESULT_DISPLAY_MS]
+    const nextStateEnd = Math.min(...stateEnds.filter((end) => end > now))
+    clearTimeout(stateTimer)
+    if (Number.isFinite(nextStateEnd)) stateTimer = setTimeout(onStateEnd, nextStateEnd - now)
   }
 
-  function passTime(): void {
-    const isOver = progress.owesUntil > 0 && progress.owesUntil <= Date.now()
-    if (!isOver) publish()
+  function onStateEnd(): void {
+    const hasTimedOut = progress.timeoutAt > 0 && progress.timeoutAt <= Date.now()
+    if (!hasTimedOut) publishDeviceInfo()
     else if (progress.cmdState === 'pending') {
-      update({
+      updateProgress({
         cmdState: 'timeout',
         cmdMsg: '设备未开始测量',
         cmdFix: '请确认袖带已戴好，或按血压计上的测量键',
-        owesUntil: 0,
+        timeoutAt: 0,
       })
-    } else fail({ message: '测量未完成：未收到测量数据', fix: '请查看设备屏幕提示，重新测量', tag: '' })
+    } else
+      showFailure({ message: '测量未完成：未收到测量数据', fix: '请查看设备屏幕提示，重新测量', tag: '' })
   }
 
-  function update(changes: Partial<Progress>): void {
+  function updateProgress(changes: Partial<MeasurementProgress>): void {
     progress = { ...progress, ...changes }
-    publish()
+    publishDeviceInfo()
   }
 
-  const fail = ({ message, fix, tag }: Failure) =>
-    update({
+  const showFailure = ({ message, fix, tag }: MeasurementFailure) =>
+    updateProgress({
       cmdState: 'failed',
       cmdMsg: message,
       cmdFix: fix,
       errTag: tag,
       failedAt: Date.now(),
-      owesUntil: 0,
+      timeoutAt: 0,
     })
 
-  /* ---- what the monitor tells ---- */
+  /* ---- messages from the monitor ---- */
 
-  const findBegun = ({ deviceId }: Session) => (begun?.session.deviceId === deviceId ? begun : undefined)
+  const findRunningMeasurement = ({ deviceId }: Session) =>
+    runningMeasurement?.session.deviceId === deviceId ? runningMeasurement : undefined
 
-  function takeMeasurement(bytes: Uint8Array, session: Session, listeningSince: number): void {
+  function onMeasurement(bytes: Uint8Array, session: Session, listeningSince: number): void {
     const frame = parsePressureFrame(bytes)
     if (!frame) return
     const now = Date.now()
-    const owed = findBegun(session)
-    // What comes sooner was stored, and the monitor still measures.
-    const isResult = owed !== undefined && now - owed.at > SHORTEST_MEASUREMENT_MS
+    const measurement = findRunningMeasurement(session)
+    // A value that arrives earlier is a stored one, and the monitor is still measuring.
+    const isResult = measurement !== undefined && now - measurement.at > MIN_MEASUREMENT_MS
     const times = findMeasurementTimes(session.deviceId, {
       message: bytes,
       clock: frame.clock,
-      askedAt: Math.max(recalledAt, listeningSince),
-      takes: LONGEST_MEASUREMENT_MS,
-      // What it was asked for may have been stored, too.
-      startedAt: isResult && owed.at > recalledAt ? owed.at : undefined,
+      askedAt: Math.max(recordsRequestedAt, listeningSince),
+      maxDuration: MAX_MEASUREMENT_MS,
+      // After a request, the value may be a stored one.
+      startedAt: isResult && measurement.at > recordsRequestedAt ? measurement.at : undefined,
     })
-    if (isResult) begun = undefined
-    update({ ...AT_REST, cmdState: progress.cmdState && 'ok', lastMeasureAt: now })
+    if (isResult) runningMeasurement = undefined
+    updateProgress({ ...IDLE_PROGRESS, cmdState: progress.cmdState && 'ok', lastMeasureAt: now })
     if (!times) return
     const values = toPressureValues(frame)
-    const isNew = now - times.measuredAt < SHOW_RESULT_MS
+    const isNew = now - times.measuredAt < RESULT_DISPLAY_MS
     if (isNew && frame.issues.length) {
-      fail({ message: `测量异常：${frame.issues.join('、')}`, fix: '请按提示调整后重新测量', tag: '' })
-    } else if (isNew && !values) fail({ message: '没有测得血压', fix: '请重新测量', tag: '' })
+      showFailure({ message: `测量异常：${frame.issues.join('、')}`, fix: '请按提示调整后重新测量', tag: '' })
+    } else if (isNew && !values) showFailure({ message: '没有测得血压', fix: '请重新测量', tag: '' })
     if (values) emitReading('YUWELL-BPM', session, values, times)
   }
 
-  function takeNotice(bytes: Uint8Array, session: Session): void {
+  function onNotice(bytes: Uint8Array, session: Session): void {
     const notice = parseMonitorNotice(bytes)
     if (!notice) return
     if (notice === 'started') {
       const cmdState = progress.cmdState === 'pending' ? 'ok' : ''
-      const at = Date.now()
-      const isSaidTwice = begun?.session === session && at - begun.at < LONGEST_MEASUREMENT_MS
-      if (!isSaidTwice) begun = { session, at }
-      update({ ...AT_REST, cmdState, owesUntil: at + RESULT_MS })
+      const now = Date.now()
+      const isRepeatedNotice =
+        runningMeasurement?.session === session && now - runningMeasurement.at < MAX_MEASUREMENT_MS
+      if (!isRepeatedNotice) runningMeasurement = { session, at: now }
+      updateProgress({ ...IDLE_PROGRESS, cmdState, timeoutAt: now + RESULT_TIMEOUT_MS })
     } else if (progress.cmdState === 'pending') {
-      update({
-        ...AT_REST,
+      updateProgress({
+        ...IDLE_PROGRESS,
         cmdState: 'nak',
         cmdMsg: '设备忙/未就绪',
         cmdFix: '请确认袖带已戴好后再试一次',
       })
     } else {
-      begun = undefined
-      fail(notice)
+      runningMeasurement = undefined
+      showFailure(notice)
     }
   }
 
   async function subscribe(services: GattService[], session: Session): Promise<void> {
-    const measurement = findCharacteristic(
+    const measurementCharacteristic = findCharacteristic(
       services,
       BLOOD_PRESSURE_UUIDS.service,
       BLOOD_PRESSURE_UUIDS.measurement,
     )
-    if (!measurement) throw new WrongDeviceError('血压')
+    if (!measurementCharacteristic) throw new WrongDeviceError('血压')
     const listeningSince = Date.now()
-    await measurement.listen((bytes) => {
-      if (session.isOpen()) takeMeasurement(bytes, session, listeningSince)
+    await measurementCharacteristic.listen((bytes) => {
+      if (session.isOpen()) onMeasurement(bytes, session, listeningSince)
     })
-    clearTimeout(silence)
-    silence = setTimeout(() => breakSilence(measurement, session), SILENT_MS)
-    command = findCharacteristic(services, MONITOR_CHANNEL_UUIDS.service, MONITOR_CHANNEL_UUIDS.command)
-    records = findCharacteristic(
+    clearTimeout(resubscribeTimer)
+    resubscribeTimer = setTimeout(
+      () => resubscribeIfSilent(measurementCharacteristic, session),
+      RESUBSCRIBE_DELAY_MS,
+    )
+    commandCharacteristic = findCharacteristic(
+      services,
+      MONITOR_CHANNEL_UUIDS.service,
+      MONITOR_CHANNEL_UUIDS.command,
+    )
+    recordsCharacteristic = findCharacteristic(
       services,
       BLOOD_PRESSURE_UUIDS.service,
       RECORD_ACCESS_CONTROL_POINT.characteristic,
     )
-    void followUp(services, session).catch((error) => logDeviceEvent('YUWELL-BPM', 'channel-failed', error))
+    void completeSetup(services, session).catch((error) =>
+      logDeviceEvent('YUWELL-BPM', 'channel-failed', error),
+    )
   }
 
-  function breakSilence(measurement: GattCharacteristic, session: Session): void {
-    const measuresUntil = Math.max(progress.owesUntil, (findBegun(session)?.at ?? 0) + LONGEST_MEASUREMENT_MS)
-    if (!session.isOpen() || progress.lastMeasureAt || measuresUntil > Date.now()) return
-    if (refusing === session.deviceId) return
-    // What it tells at once may have been stored.
-    recalledAt = Date.now()
-    void measurement.listenAgain().catch(() => {
-      refusing = session.deviceId
-      session.lose()
+  function resubscribeIfSilent(characteristic: GattCharacteristic, session: Session): void {
+    const measurementEnd = Math.max(
+      progress.timeoutAt,
+      (findRunningMeasurement(session)?.at ?? 0) + MAX_MEASUREMENT_MS,
+    )
+    if (!session.isOpen() || progress.lastMeasureAt || measurementEnd > Date.now()) return
+    if (failedResubscribeId === session.deviceId) return
+    // The monitor may answer the new subscription with stored values.
+    recordsRequestedAt = Date.now()
+    void characteristic.listenAgain().catch(() => {
+      failedResubscribeId = session.deviceId
+      session.dropConnection()
     })
   }
 
   /**
-   * The monitor measures without this, too. What it may have measured while nobody listened, it tells when it is asked.
+   * Subscribes to the monitor's notices, and requests the result of a measurement that ended while the application
+   * wasn't connected.
    */
-  async function followUp(services: GattService[], session: Session): Promise<void> {
-    const isLate = Date.now() - session.connectedAt > LATE_MS
+  async function completeSetup(services: GattService[], session: Session): Promise<void> {
+    const wasSubscribedLate = Date.now() - session.connectedAt > LATE_SUBSCRIPTION_MS
     await findCharacteristic(services, MONITOR_CHANNEL_UUIDS.service, MONITOR_CHANNEL_UUIDS.notices)?.listen(
       (bytes) => {
-        if (session.isOpen()) takeNotice(bytes, session)
+        if (session.isOpen()) onNotice(bytes, session)
       },
     )
-    await records?.listen(() => {})
-    const owed = findBegun(session)
-    // Asked while it measures, it would tell the resident before.
-    if (owed) await sleep(owed.at + LONGEST_MEASUREMENT_MS - Date.now())
-    const isOwed = owed !== undefined && owed === begun
-    if (!(isLate || isOwed) || !records || !session.isOpen()) return
+    await recordsCharacteristic?.listen(() => {})
+    const measurement = findRunningMeasurement(session)
+    // During a measurement, the last record would still be the previous resident's.
+    if (measurement) await sleep(measurement.at + MAX_MEASUREMENT_MS - Date.now())
+    const isResultMissing = measurement !== undefined && measurement === runningMeasurement
+    if (!(wasSubscribedLate || isResultMissing) || !recordsCharacteristic || !session.isOpen()) return
     const { lastMeasureAt } = progress
-    await recall(RECORD_ACCESS_CONTROL_POINT.last)
+    await requestRecords(RECORD_ACCESS_CONTROL_POINT.last)
     await sleep(3_000)
-    if (session.isOpen() && progress.lastMeasureAt === lastMeasureAt) await recall(ALL_RECORDS)
+    if (session.isOpen() && progress.lastMeasureAt === lastMeasureAt)
+      await requestRecords(ALL_RECORDS_REQUEST)
   }
 
-  /* ---- what the monitor is told ---- */
+  /* ---- commands to the monitor ---- */
 
-  async function recall(request: readonly number[]): Promise<void> {
-    if (!records) throw new Error('血压计未连接，或不能读取历史记录')
-    recalledAt = Date.now()
-    await records.write(request)
+  async function requestRecords(request: readonly number[]): Promise<void> {
+    if (!recordsCharacteristic) throw new Error('血压计未连接，或不能读取历史记录')
+    recordsRequestedAt = Date.now()
+    await recordsCharacteristic.write(request)
   }
 
-  async function send(bytes: readonly number[]): Promise<void> {
+  async function sendCommand(bytes: readonly number[]): Promise<void> {
     if (!driver.isConnected()) throw new Error('设备未连接')
-    if (!command) throw new Error('设备不支持远程测量，请按血压计上的测量键')
-    await command.write(bytes)
+    if (!commandCharacteristic) throw new Error('设备不支持远程测量，请按血压计上的测量键')
+    await commandCharacteristic.write(bytes)
   }
 
   async function startMeasure(): Promise<void> {
     const now = Date.now()
-    if (now - progress.lastMeasureAt < BETWEEN_MEASUREMENTS_MS)
+    if (now - progress.lastMeasureAt < MEASUREMENT_PAUSE_MS)
       throw new Error('上一次测量刚结束，请等待几秒后再试')
     if (progress.cmdState === 'pending') throw new Error('正在等待设备开始测量，请稍候')
-    if (progress.owesUntil > now) throw new Error('测量中，请稍候')
-    await send(MONITOR_COMMANDS.start)
-    update({
-      ...AT_REST,
+    if (progress.timeoutAt > now) throw new Error('测量中，请稍候')
+    await sendCommand(MONITOR_COMMANDS.start)
+    updateProgress({
+      ...IDLE_PROGRESS,
       cmdState: 'pending',
       cmdMsg: '指令已发送，等待设备开始测量…',
-      owesUntil: Date.now() + START_MS,
+      timeoutAt: Date.now() + START_TIMEOUT_MS,
     })
   }
 
@@ -286,8 +309,8 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     ...driver,
     getDeviceInfo,
     startMeasure,
-    stopMeasure: () => send(MONITOR_COMMANDS.stop),
-    pullHistory: () => recall(ALL_RECORDS),
+    stopMeasure: () => sendCommand(MONITOR_COMMANDS.stop),
+    pullHistory: () => requestRecords(ALL_RECORDS_REQUEST),
   }
 }
 

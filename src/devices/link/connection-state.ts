@@ -1,13 +1,13 @@
-/** What people are told of one connection, made from what its driver and its reconnecting know. */
+/** The state of a device's connection as the doctor sees it, combined from its driver and its reconnector. */
 import { type AppEvents, platform } from '@/platform'
 import '../events'
-import type { BleUiState, LinkState } from '../types'
+import type { BleUiState, ConnectionStatus } from '../types'
 
 export type StatusEvent = {
   [Name in keyof AppEvents]: AppEvents[Name] extends BleUiState ? Name : never
 }[keyof AppEvents]
 
-interface LinkFlags {
+interface ConnectionFlags {
   bound: boolean
   connected: boolean
   subscribed: boolean
@@ -15,17 +15,17 @@ interface LinkFlags {
   scanning: boolean
   /** The doctor has asked for the device. */
   retryMode: boolean
-  /** The open page takes its readings. */
+  /** The open page uses the device's readings. */
   pageActive: boolean
-  /** It went away a moment ago, and is called back at once. */
+  /** The connection was lost seconds ago and is being restored. */
   justLost: boolean
   detail: string
 }
 
-/** Changes come in bursts; people see only where a burst ends. */
-const SETTLE_MS = 40
+/** Changes come in quick succession, so only the last one is emitted. */
+const EMIT_DELAY_MS = 40
 
-const WORDS: Readonly<Record<LinkState, string>> = {
+const STATUS_TEXTS: Readonly<Record<ConnectionStatus, string>> = {
   unbound: '未绑定设备',
   connected: '已连接',
   connecting: '连接中…',
@@ -34,7 +34,7 @@ const WORDS: Readonly<Record<LinkState, string>> = {
   disconnected: '未连接',
 }
 
-function stateOf(flags: LinkFlags): LinkState {
+function getStatus(flags: ConnectionFlags): ConnectionStatus {
   if (!flags.bound) return 'unbound'
   if (flags.connected && flags.subscribed) return 'connected'
   if (flags.connected || flags.connecting) return 'connecting'
@@ -42,16 +42,16 @@ function stateOf(flags: LinkFlags): LinkState {
   return flags.retryMode || flags.pageActive || flags.justLost ? 'reconnecting' : 'disconnected'
 }
 
-function describe(flags: LinkFlags): BleUiState {
-  const state = stateOf(flags)
-  let text = WORDS[state]
+function createUiState(flags: ConnectionFlags): BleUiState {
+  const state = getStatus(flags)
+  let text = STATUS_TEXTS[state]
   if (state === 'connecting' && flags.connected) text = '已连接，准备中…'
   else if (state !== 'connected' && state !== 'unbound') text = flags.detail || text
   return { state, text, retryMode: flags.retryMode }
 }
 
 export function createConnectionState(event: StatusEvent) {
-  const flags: LinkFlags = {
+  const flags: ConnectionFlags = {
     bound: false,
     connected: false,
     subscribed: false,
@@ -63,15 +63,15 @@ export function createConnectionState(event: StatusEvent) {
     detail: '',
   }
   let timer: ReturnType<typeof setTimeout> | undefined
-  const getUI = () => describe(flags)
+  const getUI = () => createUiState(flags)
   return {
     event,
     getUI,
     isPageActive: () => flags.pageActive,
-    update(changes: Partial<LinkFlags>) {
+    update(changes: Partial<ConnectionFlags>) {
       Object.assign(flags, changes)
       clearTimeout(timer)
-      timer = setTimeout(() => platform.events.emit(event, getUI()), SETTLE_MS)
+      timer = setTimeout(() => platform.events.emit(event, getUI()), EMIT_DELAY_MS)
     },
   }
 }

@@ -1,4 +1,7 @@
-/** The last steps of every connection, for whoever looks into a problem in the field: `__bleDiag()` in the console. */
+/**
+ * Records the last connection events of all devices for troubleshooting. `__bleDiag()` prints them in the browser's
+ * console.
+ */
 import { formatTimeOfDay } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { createRingBuffer } from '@/common/ring'
@@ -6,28 +9,28 @@ import { exposeToConsole } from '@/logging/debug-hooks'
 
 const MAX_ENTRIES = 200
 
-interface Entry {
+interface DeviceEvent {
   at: number
   device: string
   event: string
   detail: string
 }
 
-const entries = createRingBuffer<Entry>(MAX_ENTRIES)
+const recentEvents = createRingBuffer<DeviceEvent>(MAX_ENTRIES)
 
 export function logDeviceEvent(device: string, event: string, detail: unknown = ''): void {
-  entries.add({ at: Date.now(), device, event, detail: detail === '' ? '' : errorText(detail) })
+  recentEvents.add({ at: Date.now(), device, event, detail: detail === '' ? '' : errorText(detail) })
 }
 
-/** Oldest first; with a count only the newest ones. */
+/** Returns the newest `count` events, oldest first, or all of them if `count` is 0. */
 export function getDiagText(count = 0): string {
-  const taken = entries.last(count)
-  if (!taken.length) return '(蓝牙诊断时间线为空)'
-  const lines = taken.map(({ at, device, event, detail }) => {
-    const ms = String(at % 1_000).padStart(3, '0')
-    return `${formatTimeOfDay(at)}.${ms} ${device} ${event} ${detail}`.trim()
+  const selectedEntries = recentEvents.last(count)
+  if (!selectedEntries.length) return '(蓝牙诊断时间线为空)'
+  const lines = selectedEntries.map(({ at, device, event, detail }) => {
+    const milliseconds = String(at % 1_000).padStart(3, '0')
+    return `${formatTimeOfDay(at)}.${milliseconds} ${device} ${event} ${detail}`.trim()
   })
-  return [`蓝牙诊断时间线（共 ${taken.length} 条）`, ...lines].join('\n')
+  return [`蓝牙诊断时间线（共 ${selectedEntries.length} 条）`, ...lines].join('\n')
 }
 
 exposeToConsole({
@@ -37,5 +40,5 @@ exposeToConsole({
     return text
   },
   __bleDiagText: getDiagText,
-  __bleDiagClear: entries.clear,
+  __bleDiagClear: recentEvents.clear,
 })

@@ -1,4 +1,4 @@
-/** The link to one device, the same for every kind. What a kind makes of its device's bytes is its profile. */
+/** Connects to one device and subscribes to its measurements. Each device type adds a `DriverProfile`. */
 import { type BluetoothConnection, type GattCharacteristic, type GattService, platform } from '@/platform'
 import { findBattery, readBatteryLevel } from '../gatt'
 import type { ConnectableType, DeviceDriver, DriverState } from '../types'
@@ -6,27 +6,27 @@ import { type ConnectionState, createConnectionState, type StatusEvent } from '.
 import { logDeviceEvent } from './diagnostics'
 import { sleep, withTimeout } from './timing'
 
-const CONNECT_MS = 10_000
-/** Devices need a moment before they can be connected again, and before they answer. */
-const BEFORE_SECOND_TRY_MS = 800
-const BEFORE_FIRST_QUESTION_MS = 600
+const CONNECT_TIMEOUT_MS = 10_000
+/** Devices need a moment before a second attempt to connect, and before the first request. */
+const RECONNECT_DELAY_MS = 800
+const FIRST_REQUEST_DELAY_MS = 600
 
-const ANSWER_MS = 4_000
-const BETWEEN_QUESTIONS_MS = 500
-/** A link over which nothing comes for this long is dead, whatever it says of itself. */
-const SILENCE_MS = 8_000
+const SUBSCRIBE_TIMEOUT_MS = 4_000
+const SUBSCRIBE_RETRY_DELAY_MS = 500
+/** If subscribing still fails after this time, the connection counts as dead. */
+const SETUP_TIMEOUT_MS = 8_000
 
 export interface Session {
   deviceId: string
   name: string
   connectedAt: number
-  /** False once the device is gone or another has taken its place: late answers no longer count. */
+  /** False after the connection has ended or another device has been connected. Late messages are then ignored. */
   isOpen(): boolean
-  /** For a link that is of no use any more: the device is connected anew. */
-  lose(): void
+  /** Closes an unusable connection. The device is then connected again, as after a lost connection. */
+  dropConnection(): void
 }
 
-/** The device works, but measures something else. Trying again would change nothing. */
+/** The device can't measure what its type requires, so another attempt is pointless. */
 export class WrongDeviceError extends Error {
   constructor(ability: string) {
     super(`这台设备没有${ability}测量功能`)
@@ -35,30 +35,30 @@ export class WrongDeviceError extends Error {
 
 export interface DriverProfile {
   devType: ConnectableType
-  /** The event that tells how the connection is. */
+  /** Emitted when the connection state changes. */
   status: StatusEvent
-  /** Listens to the measurements. Fails with `WrongDevice` when the device has none that we understand. */
+  /** Subscribes to the measurements. Throws `WrongDeviceError` if the device doesn't offer them. */
   subscribe(services: GattService[], session: Session): Promise<void>
-  /** Runs whenever the connection or the battery level has changed. */
-  changed?(): void
+  /** Runs when the connection or the battery level has changed. */
+  onStateChange?(): void
 }
 
-/** What reconnecting needs besides. */
+/** A driver with what the reconnector needs. */
 export interface ManagedDriver extends DeviceDriver {
   devType: ConnectableType
-  connection: ConnectionState
-  /** For when the device goes without anybody having asked for it. */
+  connectionState: ConnectionState
+  /** Sets the listener for lost connections. It doesn't run after `disconnect`. */
   setOnDisconnected(listener: () => void): void
 }
 
-interface Attempt extends Session {
-  stop: AbortController
-  link?: BluetoothConnection
-  done: Promise<boolean>
+interface ConnectionAttempt extends Session {
+  abortController: AbortController
+  connection?: BluetoothConnection
+  whenConnected: Promise<boolean>
 }
 
 export function createDriver(profile: DriverProfile): ManagedDriver {
-  const connection = createConnectionState(profile.status)
+  const connectionState = createConnectionState(profile.status)
   const state: DriverState = {
     connected: false,
     subscribed: false,
@@ -69,138 +69,150 @@ export function createDriver(profile: DriverProfile): ManagedDriver {
     battery: null,
     connectedAt: 0,
   }
-  let current: Attempt | undefined
-  let battery: GattCharacteristic | undefined
+  let currentAttempt: ConnectionAttempt | undefined
+  let batteryCharacteristic: GattCharacteristic | undefined
   let onDisconnected = () => {}
 
-  function change(changes: Partial<DriverState>): void {
+  function updateState(changes: Partial<DriverState>): void {
     Object.assign(state, changes)
     const { connected, subscribed, connecting, statusDetail: detail } = state
-    connection.update({ connected, subscribed, connecting, detail })
-    profile.changed?.()
+    connectionState.update({ connected, subscribed, connecting, detail })
+    profile.onStateChange?.()
   }
 
-  function end(): void {
-    if (!current) return
-    const { stop, link } = current
-    current = undefined
-    battery = undefined
-    stop.abort(new Error('已停止连接'))
-    link?.close()
-    change({ connected: false, subscribed: false, connecting: false, battery: null, connectedAt: 0 })
+  function disconnect(): void {
+    if (!currentAttempt) return
+    const { abortController, connection } = currentAttempt
+    currentAttempt = undefined
+    batteryCharacteristic = undefined
+    abortController.abort(new Error('已停止连接'))
+    connection?.close()
+    updateState({ connected: false, subscribed: false, connecting: false, battery: null, connectedAt: 0 })
   }
 
-  function lose(attempt: Attempt): void {
+  function onConnectionLost(attempt: ConnectionAttempt): void {
     if (!attempt.isOpen()) return
     logDeviceEvent(profile.devType, 'disconnected', attempt.name)
-    end()
+    disconnect()
     onDisconnected()
   }
 
-  async function openLink(attempt: Attempt, timeout: number): Promise<BluetoothConnection> {
-    const { signal } = attempt.stop
-    const open = () => platform.bluetooth.connect(attempt.deviceId, () => lose(attempt), signal)
-    const timer = setTimeout(() => attempt.stop.abort(new Error('连接超时，请靠近设备后重试')), timeout)
+  async function openConnection(attempt: ConnectionAttempt, timeout: number): Promise<BluetoothConnection> {
+    const { signal } = attempt.abortController
+    const openOnce = () =>
+      platform.bluetooth.connect(attempt.deviceId, () => onConnectionLost(attempt), signal)
+    const timer = setTimeout(
+      () => attempt.abortController.abort(new Error('连接超时，请靠近设备后重试')),
+      timeout,
+    )
     try {
-      return await open().catch(async (error) => {
-        await sleep(BEFORE_SECOND_TRY_MS)
+      return await openOnce().catch(async (error) => {
+        await sleep(RECONNECT_DELAY_MS)
         if (signal.aborted) throw error
-        return open()
+        return openOnce()
       })
     } finally {
       clearTimeout(timer)
     }
   }
 
-  async function askForValues(attempt: Attempt, link: BluetoothConnection): Promise<void> {
-    const services = await link.services()
+  async function subscribeOnce(attempt: ConnectionAttempt, connection: BluetoothConnection): Promise<void> {
+    const services = await connection.services()
     if (!attempt.isOpen()) return
     await profile.subscribe(services, attempt)
-    battery = findBattery(services)
+    batteryCharacteristic = findBattery(services)
   }
 
-  async function subscribe(attempt: Attempt, link: BluetoothConnection): Promise<void> {
-    await sleep(BEFORE_FIRST_QUESTION_MS)
+  async function subscribeWithRetries(
+    attempt: ConnectionAttempt,
+    connection: BluetoothConnection,
+  ): Promise<void> {
+    await sleep(FIRST_REQUEST_DELAY_MS)
     while (attempt.isOpen()) {
       try {
-        return await withTimeout(ANSWER_MS, askForValues(attempt, link), '设备没有回应，请重新打开设备后重试')
+        return await withTimeout(
+          SUBSCRIBE_TIMEOUT_MS,
+          subscribeOnce(attempt, connection),
+          '设备没有回应，请重新打开设备后重试',
+        )
       } catch (error) {
         logDeviceEvent(profile.devType, 'no-values', error)
-        if (Date.now() - attempt.connectedAt > SILENCE_MS) throw error
-        await sleep(BETWEEN_QUESTIONS_MS)
+        if (Date.now() - attempt.connectedAt > SETUP_TIMEOUT_MS) throw error
+        await sleep(SUBSCRIBE_RETRY_DELAY_MS)
       }
     }
   }
 
-  async function connect(attempt: Attempt, timeout: number): Promise<boolean> {
+  async function connect(attempt: ConnectionAttempt, timeout: number): Promise<boolean> {
     try {
-      const link = await openLink(attempt, timeout)
+      const connection = await openConnection(attempt, timeout)
       if (!attempt.isOpen()) {
-        link.close()
+        connection.close()
         return false
       }
-      attempt.link = link
+      attempt.connection = connection
       attempt.connectedAt = Date.now()
-      change({ connected: true, connecting: false, connectedAt: attempt.connectedAt })
-      await subscribe(attempt, link)
+      updateState({ connected: true, connecting: false, connectedAt: attempt.connectedAt })
+      await subscribeWithRetries(attempt, connection)
       if (!attempt.isOpen()) return false
       logDeviceEvent(profile.devType, 'connected', attempt.name)
-      change({ subscribed: true })
-      void followBattery(attempt)
+      updateState({ subscribed: true })
+      void subscribeToBattery(attempt)
       return true
     } catch (error) {
       if (!attempt.isOpen()) return false
-      end()
+      disconnect()
       throw error
     }
   }
 
-  function takeBattery(bytes: Uint8Array): void {
+  function onBatteryLevel(bytes: Uint8Array): void {
     const level = readBatteryLevel(bytes)
-    if (state.connected && level !== undefined) change({ battery: level })
+    if (state.connected && level !== undefined) updateState({ battery: level })
   }
 
   async function refreshBattery(): Promise<void> {
     try {
-      if (battery?.canRead) takeBattery(await battery.read())
+      if (batteryCharacteristic?.canRead) onBatteryLevel(await batteryCharacteristic.read())
     } catch (error) {
       logDeviceEvent(profile.devType, 'no-battery-level', error)
     }
   }
 
-  async function followBattery(attempt: Attempt): Promise<void> {
+  async function subscribeToBattery(attempt: ConnectionAttempt): Promise<void> {
     await refreshBattery()
-    if (attempt.isOpen() && battery?.canNotify) await battery.listen(takeBattery).catch(() => {})
+    if (attempt.isOpen() && batteryCharacteristic?.canNotify)
+      await batteryCharacteristic.listen(onBatteryLevel).catch(() => {})
   }
 
   return {
     devType: profile.devType,
-    connection,
+    connectionState,
     getState: () => ({ ...state }),
     isConnected: () => state.subscribed,
-    setStatusDetail: (statusDetail) => change({ statusDetail }),
+    setStatusDetail: (statusDetail) => updateState({ statusDetail }),
     setOnDisconnected(listener) {
       onDisconnected = listener
     },
     refreshBattery,
-    disconnect: end,
+    disconnect,
 
-    connect(deviceId, name = '', timeout = CONNECT_MS) {
-      if (current?.deviceId === deviceId) return current.done
-      end()
-      const attempt: Attempt = {
+    connect(deviceId, name = '', timeout = CONNECT_TIMEOUT_MS) {
+      if (currentAttempt?.deviceId === deviceId) return currentAttempt.whenConnected
+      disconnect()
+      const attempt: ConnectionAttempt = {
         deviceId,
         name,
         connectedAt: 0,
-        isOpen: () => attempt === current,
-        lose: () => lose(attempt),
-        stop: new AbortController(),
-        done: Promise.resolve(false),
+        isOpen: () => attempt === currentAttempt,
+        dropConnection: () => onConnectionLost(attempt),
+        abortController: new AbortController(),
+        whenConnected: Promise.resolve(false),
       }
-      current = attempt
-      change({ deviceId, name, connecting: true })
-      attempt.done = connect(attempt, timeout)
-      return attempt.done
+      currentAttempt = attempt
+      updateState({ deviceId, name, connecting: true })
+      attempt.whenConnected = connect(attempt, timeout)
+      return attempt.whenConnected
     },
   }
 }

@@ -1,4 +1,4 @@
-/** Keeps a bound device connected: devices are switched off between measurements, carried away and brought back. */
+/** Keeps a bound device connected, although it is switched off between measurements or carried away. */
 import { type BluetoothPeripheral, platform } from '@/platform'
 import { findBoundDevice, readBindList, setBoundDevice } from '../bind-list'
 import { logDeviceEvent } from './diagnostics'
@@ -7,237 +7,258 @@ import { scan, waitForChoice } from './scan'
 import { withTimeout } from './timing'
 
 export interface ReconnectPolicy {
-  /** Names of devices that may stand in for the bound one when it isn't there. */
+  /** Names of devices that may replace the bound one if it isn't found. */
   brand?: RegExp
-  /** How long a search lasts while a page takes the device's readings. */
+  /** How long a search lasts while a page uses the device's readings, in ms. */
   pageScan: number
-  /** After so many searches in vain, an open page searches less often. */
+  /** After this many failed searches, an open page searches less often. */
   pageMisses: number
-  /** Is looked for only while a page takes its readings or the doctor wants it. */
+  /** The device is searched for only while a page or the doctor needs it. */
   onDemand?: boolean
 }
 
-const SCAN_MS = 5_000
-const SCAN_AFTER_LOSS_MS = 8_000
+const SCAN_DURATION_MS = 5_000
+const SCAN_AFTER_LOSS_DURATION_MS = 8_000
 
-/** Pauses between searches, in ms; the last one repeats. */
-const AFTER_LOSS = [1_000, 1_500, 2_000, 3_000] as const
-const PAGE_IS_OPEN = [8_000, 15_000, 30_000, 60_000] as const
-const NOBODY_WAITS = [30_000, 60_000, 120_000] as const
-const EAGER_MS = 1_000
-/** After so many long searches that heard nothing at all, the device is probably switched off. */
-const SILENT_SCANS = 2
-const EAGER_BUT_SILENT_MS = 10_000
+/** Pauses between searches. The last one repeats. */
+const PAUSES_AFTER_LOSS_MS = [1_000, 1_500, 2_000, 3_000] as const
+const PAGE_PAUSES_MS = [8_000, 15_000, 30_000, 60_000] as const
+const BACKGROUND_PAUSES_MS = [30_000, 60_000, 120_000] as const
+const SHORT_PAUSE_MS = 1_000
+/** After this many long searches that found nothing, the device is probably switched off. */
+const SILENT_SCAN_LIMIT = 2
+const PAUSE_AFTER_SILENT_SCANS_MS = 10_000
 
-/** Asking for it costs nothing, and browsers don't tell by themselves when it is back. */
-const BLUETOOTH_OFF_MS = 3_000
-/** The browser answers at once or not at all. */
-const BROWSER_MS = 3_000
+/** Interval for checking whether Bluetooth is on again, because browsers don't report it. */
+const BLUETOOTH_OFF_PAUSE_MS = 3_000
+/** Browsers reply at once or never. */
+const BROWSER_TIMEOUT_MS = 3_000
 
-const AFTER_LOSS_FOR_MS = 8_000
-const WANTED_FOR_MS = 3 * 60_000
-const NOBODY_WAITS_FOR_MS = 10 * 60_000
-const START_MS = 1_500
-const PAGE_CHANGE_MS = 250
+const JUST_LOST_PERIOD_MS = 8_000
+const FORCED_RETRY_PERIOD_MS = 3 * 60_000
+const BACKGROUND_RETRY_PERIOD_MS = 10 * 60_000
+const START_DELAY_MS = 1_500
+const PAGE_CHANGE_DELAY_MS = 250
 
-const after = (pauses: readonly number[], tries: number) => pauses[Math.min(tries, pauses.length - 1)]!
+const getPause = (pauses: readonly number[], index: number) => pauses[Math.min(index, pauses.length - 1)]!
 
-export type Reconnect = ReturnType<typeof createReconnect>
+export type Reconnector = ReturnType<typeof createReconnector>
 
-export function createReconnect(driver: ManagedDriver, policy: ReconnectPolicy) {
-  const { devType, connection, setStatusDetail } = driver
-  let started = false
-  let isRunning = false
-  /** The device was asked for, or lost, while an earlier attempt was still waiting for its end. */
-  let runAgain = false
-  let retry: ReturnType<typeof setTimeout> | undefined
-  let pageChange: ReturnType<typeof setTimeout> | undefined
-  let search = new AbortController()
+export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy) {
+  const { devType, connectionState, setStatusDetail } = driver
+  let isStarted = false
+  let isAttemptRunning = false
+  /** Set when the device is requested or lost during a running attempt, so that another one follows. */
+  let shouldRunAgain = false
+  let retryTimer: ReturnType<typeof setTimeout> | undefined
+  let pageChangeTimer: ReturnType<typeof setTimeout> | undefined
+  let searchAbortController = new AbortController()
 
-  let pageActive = false
-  /** When the doctor asked for the device, when it was lost, since when nobody waits for it: 0 when it isn't so. */
-  let wantedSince = 0
+  let isPageActive = false
+  /**
+   * When the doctor requested the device, when its connection was lost, and since when nobody has needed it. 0 if that
+   * doesn't apply.
+   */
+  let forcedRetrySince = 0
   let lostAt = 0
   let idleSince = 0
-  /** Some devices go again and again before they have measured anything: these aren't lost, but busy elsewhere. */
-  let hasWorked = true
+  /**
+   * False if the device disconnects again before it is ready. Then it doesn't count as just lost, and the pauses grow.
+   */
+  let hasConnectedSinceLoss = true
 
-  let tries = 0
-  let triesAfterLoss = 0
+  let pauseIndex = 0
+  let pauseIndexAfterLoss = 0
   let pageMisses = 0
   let silentScans = 0
 
-  const isJustLost = () => Date.now() - lostAt < AFTER_LOSS_FOR_MS
+  const isJustLost = () => Date.now() - lostAt < JUST_LOST_PERIOD_MS
 
-  /** For a few seconds after that it is expected back at any moment. */
-  function lose(at: number): void {
-    lostAt = at
-    connection.update({ justLost: at > 0 })
+  /** Sets when the connection was lost. For some seconds after that, searches follow each other quickly. */
+  function setLostAt(time: number): void {
+    lostAt = time
+    connectionState.update({ justLost: time > 0 })
   }
 
-  const isLookedFor = () => Boolean(wantedSince) || pageActive || !policy.onDemand
+  const shouldSearch = () => Boolean(forcedRetrySince) || isPageActive || !policy.onDemand
 
-  function want(since: number): void {
-    wantedSince = since
-    connection.update({ retryMode: since > 0 })
+  function setForcedRetrySince(time: number): void {
+    forcedRetrySince = time
+    connectionState.update({ retryMode: time > 0 })
   }
 
-  /** Depends on who is waiting for the device; nothing when it is time to give up. */
-  function nextPause(): { ms: number; text?: string } | undefined {
+  /**
+   * Returns the pause before the next search, which depends on who needs the device. Returns undefined to stop
+   * searching.
+   */
+  function getNextPause(): { ms: number; text?: string } | undefined {
     const now = Date.now()
-    const told = (ms: number) => ({ ms, text: `未连接，${ms / 1000}s 后重试` })
-    if (isJustLost()) return { ms: after(AFTER_LOSS, triesAfterLoss++) }
-    lose(0)
-    if (wantedSince && now - wantedSince > WANTED_FOR_MS) {
-      want(0)
+    const withCountdown = (ms: number) => ({ ms, text: `未连接，${ms / 1000}s 后重试` })
+    if (isJustLost()) return { ms: getPause(PAUSES_AFTER_LOSS_MS, pauseIndexAfterLoss++) }
+    setLostAt(0)
+    if (forcedRetrySince && now - forcedRetrySince > FORCED_RETRY_PERIOD_MS) {
+      setForcedRetrySince(0)
       setStatusDetail('未连接，后台继续重试')
     }
-    if (wantedSince || (pageActive && pageMisses < policy.pageMisses)) {
-      return silentScans < SILENT_SCANS ? { ms: EAGER_MS, text: '正在搜索设备…' } : told(EAGER_BUT_SILENT_MS)
+    if (forcedRetrySince || (isPageActive && pageMisses < policy.pageMisses)) {
+      return silentScans < SILENT_SCAN_LIMIT
+        ? { ms: SHORT_PAUSE_MS, text: '正在搜索设备…' }
+        : withCountdown(PAUSE_AFTER_SILENT_SCANS_MS)
     }
-    if (pageActive) return { ms: after(PAGE_IS_OPEN, tries++) }
+    if (isPageActive) return { ms: getPause(PAGE_PAUSES_MS, pauseIndex++) }
     idleSince ||= now
-    if (policy.onDemand || now - idleSince > NOBODY_WAITS_FOR_MS) return undefined
-    return told(after(NOBODY_WAITS, tries++))
+    if (policy.onDemand || now - idleSince > BACKGROUND_RETRY_PERIOD_MS) return undefined
+    return withCountdown(getPause(BACKGROUND_PAUSES_MS, pauseIndex++))
   }
 
-  function schedule(): void {
-    clearTimeout(retry)
-    const pause = nextPause()
-    if (pause) retry = setTimeout(attemptReconnect, pause.ms)
+  function scheduleRetry(): void {
+    clearTimeout(retryTimer)
+    const pause = getNextPause()
+    if (pause) retryTimer = setTimeout(attemptReconnect, pause.ms)
     const text = pause ? pause.text : '未连接'
     if (text) setStatusDetail(text)
   }
 
-  function succeed(): void {
-    hasWorked = true
-    tries = triesAfterLoss = pageMisses = silentScans = idleSince = 0
-    lose(0)
-    want(0)
+  function onConnected(): void {
+    hasConnectedSinceLoss = true
+    pauseIndex = pauseIndexAfterLoss = pageMisses = silentScans = idleSince = 0
+    setLostAt(0)
+    setForcedRetrySince(0)
     setStatusDetail('已连接')
   }
 
-  function fail(text: string, wasThere: boolean): void {
-    if (!wasThere) {
-      if (pageActive) pageMisses++
-      tries = pageMisses === policy.pageMisses ? 0 : 1
+  function onAttemptFailed(text: string, wasFound: boolean): void {
+    if (!wasFound) {
+      if (isPageActive) pageMisses++
+      pauseIndex = pageMisses === policy.pageMisses ? 0 : 1
     }
     setStatusDetail(text)
-    schedule()
+    scheduleRetry()
   }
 
-  /** Trying again would change nothing. */
+  /** Shows a problem that another attempt can't solve, and schedules none. */
   function giveUp(text: string): void {
-    lose(0)
-    want(0)
+    setLostAt(0)
+    setForcedRetrySince(0)
     setStatusDetail(text)
   }
 
-  /** The bound device, or one of its brand when only that is there. */
-  async function find(
+  /** Searches for the bound device. Returns another one of the brand if only that is nearby. */
+  async function findDeviceToConnect(
     bound: BluetoothPeripheral,
-  ): Promise<{ target?: BluetoothPeripheral; isThere: boolean }> {
-    const timeout = isJustLost() ? SCAN_AFTER_LOSS_MS : pageActive ? policy.pageScan : SCAN_MS
-    const isBest = ({ id }: BluetoothPeripheral) => id === bound.id
-    // One maker's devices of different kinds have similar names.
-    const taken = readBindList().map(({ bleMac }) => bleMac)
-    const isWanted = (device: BluetoothPeripheral) =>
-      isBest(device) || (Boolean(policy.brand?.test(device.name)) && !taken.includes(device.id))
+  ): Promise<{ target?: BluetoothPeripheral; wasFound: boolean }> {
+    const timeout = isJustLost()
+      ? SCAN_AFTER_LOSS_DURATION_MS
+      : isPageActive
+        ? policy.pageScan
+        : SCAN_DURATION_MS
+    const isBoundDevice = ({ id }: BluetoothPeripheral) => id === bound.id
+    // Excludes devices that are bound under another type: one brand's devices have similar names.
+    const boundIds = readBindList().map(({ bleMac }) => bleMac)
+    const isCandidate = (device: BluetoothPeripheral) =>
+      isBoundDevice(device) || (Boolean(policy.brand?.test(device.name)) && !boundIds.includes(device.id))
     setStatusDetail('正在搜索设备…')
-    connection.update({ scanning: true })
-    const heard = await scan({ timeout, isWanted, isBest, signal: search.signal }).finally(() =>
-      connection.update({ scanning: false }),
-    )
-    // This browser can't hear devices. Connecting will tell.
-    if (!heard) return { target: bound, isThere: false }
-    const target = heard.find(isBest) ?? heard[0]
+    connectionState.update({ scanning: true })
+    const candidates = await scan({
+      timeout,
+      isWanted: isCandidate,
+      isBest: isBoundDevice,
+      signal: searchAbortController.signal,
+    }).finally(() => connectionState.update({ scanning: false }))
+    // The browser can't search, so only the attempt to connect shows whether the device is there.
+    if (!candidates) return { target: bound, wasFound: false }
+    const target = candidates.find(isBoundDevice) ?? candidates[0]
     if (target) silentScans = 0
-    else if (timeout >= SCAN_AFTER_LOSS_MS) silentScans++
-    if (target) return { target, isThere: true }
-    // Some devices can be connected although they aren't heard.
-    return { target: silentScans >= SILENT_SCANS ? bound : undefined, isThere: false }
+    else if (timeout >= SCAN_AFTER_LOSS_DURATION_MS) silentScans++
+    if (target) return { target, wasFound: true }
+    // Some devices can be connected although no search finds them.
+    return { target: silentScans >= SILENT_SCAN_LIMIT ? bound : undefined, wasFound: false }
   }
 
-  async function reach(bound: BluetoothPeripheral): Promise<void> {
+  async function findAndConnect(bound: BluetoothPeripheral): Promise<void> {
     await waitForChoice()
     const { bluetooth } = platform
-    const asked = Promise.all([bluetooth.state(), bluetooth.chosen()])
-    const [state, chosen] = await withTimeout(BROWSER_MS, asked, '浏览器没有回应')
-    if (search.signal.aborted) return
-    if (state === 'unsupported') return giveUp('此浏览器不支持蓝牙设备')
-    if (state === 'off') {
-      lose(0)
-      clearTimeout(retry)
-      retry = setTimeout(attemptReconnect, BLUETOOTH_OFF_MS)
+    const browserReplies = Promise.all([bluetooth.state(), bluetooth.chosen()])
+    const [bluetoothState, selectedDevices] = await withTimeout(
+      BROWSER_TIMEOUT_MS,
+      browserReplies,
+      '浏览器没有回应',
+    )
+    if (searchAbortController.signal.aborted) return
+    if (bluetoothState === 'unsupported') return giveUp('此浏览器不支持蓝牙设备')
+    if (bluetoothState === 'off') {
+      setLostAt(0)
+      clearTimeout(retryTimer)
+      retryTimer = setTimeout(attemptReconnect, BLUETOOTH_OFF_PAUSE_MS)
       return setStatusDetail('蓝牙未打开，请先打开蓝牙')
     }
-    if (!chosen.some(({ id }) => id === bound.id)) return giveUp('请点“重连”，再选择一次设备')
+    if (!selectedDevices.some(({ id }) => id === bound.id)) return giveUp('请点“重连”，再选择一次设备')
 
-    const { target, isThere } = await find(bound)
-    if (search.signal.aborted) return
-    if (!target) return fail('未发现设备，等待重试', false)
+    const { target, wasFound } = await findDeviceToConnect(bound)
+    if (searchAbortController.signal.aborted) return
+    if (!target) return onAttemptFailed('未发现设备，等待重试', false)
     setStatusDetail('连接中…')
     try {
       if (!(await driver.connect(target.id, target.name || bound.name))) return
     } catch (error) {
       logDeviceEvent(devType, 'failed', error)
-      if (search.signal.aborted) return setStatusDetail('未连接')
+      if (searchAbortController.signal.aborted) return setStatusDetail('未连接')
       if (error instanceof WrongDeviceError && target.id === bound.id) return giveUp(error.message)
-      return fail('连接失败，准备重试', isThere)
+      return onAttemptFailed('连接失败，准备重试', wasFound)
     }
     if (target.id !== bound.id) setBoundDevice(devType, target)
-    succeed()
+    onConnected()
   }
 
-  /** Runs at the latest after the search that is under way. */
+  /** Searches for the bound device and connects it. If an attempt is already running, the next one follows it. */
   async function attemptReconnect(): Promise<void> {
-    const row = findBoundDevice(devType)
-    if (!started || !row || !isLookedFor() || driver.isConnected()) return
-    if (isRunning) {
-      runAgain = true
+    const boundRow = findBoundDevice(devType)
+    if (!isStarted || !boundRow || !shouldSearch() || driver.isConnected()) return
+    if (isAttemptRunning) {
+      shouldRunAgain = true
       return
     }
-    clearTimeout(retry)
-    isRunning = true
-    search = new AbortController()
+    clearTimeout(retryTimer)
+    isAttemptRunning = true
+    searchAbortController = new AbortController()
     try {
-      await reach({ id: row.bleMac, name: row.name ?? '' })
+      await findAndConnect({ id: boundRow.bleMac, name: boundRow.name ?? '' })
     } catch (error) {
       logDeviceEvent(devType, 'failed', error)
-      fail('连接失败，准备重试', true)
+      onAttemptFailed('连接失败，准备重试', true)
     } finally {
-      isRunning = false
+      isAttemptRunning = false
     }
-    if (!runAgain) return
-    runAgain = false
+    if (!shouldRunAgain) return
+    shouldRunAgain = false
     void attemptReconnect()
   }
 
   function onDisconnected(): void {
-    if (hasWorked) {
-      lose(Date.now())
-      tries = triesAfterLoss = 0
+    if (hasConnectedSinceLoss) {
+      setLostAt(Date.now())
+      pauseIndex = pauseIndexAfterLoss = 0
     } else if (!isJustLost()) pageMisses++
-    hasWorked = false
-    setStatusDetail(isLookedFor() ? '设备已断开，正在重连…' : '未连接')
-    if (isLookedFor()) schedule()
-    else lose(0)
+    hasConnectedSinceLoss = false
+    setStatusDetail(shouldSearch() ? '设备已断开，正在重连…' : '未连接')
+    if (shouldSearch()) scheduleRetry()
+    else setLostAt(0)
   }
 
   function stopSearching(): void {
-    lose(0)
-    want(0)
-    runAgain = false
-    clearTimeout(retry)
-    search.abort()
-    tries = triesAfterLoss = 0
+    setLostAt(0)
+    setForcedRetrySince(0)
+    shouldRunAgain = false
+    clearTimeout(retryTimer)
+    searchAbortController.abort()
+    pauseIndex = pauseIndexAfterLoss = 0
   }
 
-  /** A link that is up stays. */
+  /** Stops searching and connecting. An established connection stays open. */
   function stopForcedRetry(text = '已停止自动连接'): void {
     stopSearching()
-    // The page that is open may still want it, but nobody looks for it.
-    connection.update({ pageActive: false })
+    // The open page may still need the device, but nothing searches for it any more.
+    connectionState.update({ pageActive: false })
     if (driver.getState().connecting) driver.disconnect()
     if (!driver.getState().connected) setStatusDetail(text)
   }
@@ -246,40 +267,39 @@ export function createReconnect(driver: ManagedDriver, policy: ReconnectPolicy) 
     stopForcedRetry,
 
     start(): void {
-      started = true
+      isStarted = true
       driver.setOnDisconnected(onDisconnected)
-      setTimeout(attemptReconnect, START_MS)
+      setTimeout(attemptReconnect, START_DELAY_MS)
     },
 
-    /** The doctor wants the device: it is looked for without long pauses, for a few minutes. */
+    /** Searches for a few minutes without long pauses, because the doctor wants the device. */
     onReconnectRequest(): void {
       if (driver.isConnected()) return
-      connection.update({ pageActive })
-      want(Date.now())
-      tries = triesAfterLoss = idleSince = 0
-      if (!isRunning) setStatusDetail('连接中…')
+      connectionState.update({ pageActive: isPageActive })
+      setForcedRetrySince(Date.now())
+      pauseIndex = pauseIndexAfterLoss = idleSince = 0
+      if (!isAttemptRunning) setStatusDetail('连接中…')
       void attemptReconnect()
     },
 
-    /** The application is in front again. */
     onAppShow(): void {
       idleSince = 0
       void attemptReconnect()
     },
 
-    /** Pages change in quick succession, and only the last one counts. */
+    /** Reacts after a moment: pages change in quick succession, and only the last one counts. */
     setPageActive(active: boolean): void {
-      pageActive = active
+      isPageActive = active
       pageMisses = 0
-      connection.update({ pageActive })
-      clearTimeout(pageChange)
-      pageChange = setTimeout(() => {
+      connectionState.update({ pageActive: isPageActive })
+      clearTimeout(pageChangeTimer)
+      pageChangeTimer = setTimeout(() => {
         idleSince = 0
         if (driver.isConnected()) return
         if (active) return void attemptReconnect()
         stopSearching()
-        if (findBoundDevice(devType)) schedule()
-      }, PAGE_CHANGE_MS)
+        if (findBoundDevice(devType)) scheduleRetry()
+      }, PAGE_CHANGE_DELAY_MS)
     },
   }
 }

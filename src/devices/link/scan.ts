@@ -1,94 +1,94 @@
-/** Looking for devices. All who look share one scan, and wait while the doctor chooses in the browser's own window. */
+/** Searches for devices nearby. All scans share one search of the browser. */
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { type BluetoothPeripheral, type BluetoothRequest, platform } from '@/platform'
 import { withTimeout } from './timing'
 
-/** The doctor may have walked away from the window. */
-const LONGEST_CHOICE_MS = 35_000
+/** The doctor may have left the browser's dialog open. */
+const CHOICE_TIMEOUT_MS = 35_000
 
-let choice: Promise<unknown> = Promise.resolve()
-/** It is nearby, or it couldn't have been chosen: the next search for it ends at once. */
-let justChosen: BluetoothPeripheral | undefined
+let lastChoice: Promise<unknown> = Promise.resolve()
+/** The device that the doctor has just selected. It must be nearby, so the next scan for it returns it at once. */
+let newlySelectedDevice: BluetoothPeripheral | undefined
 
 export function chooseDevice(request: BluetoothRequest): Promise<BluetoothPeripheral | undefined> {
-  const chosen = platform.bluetooth.choose(request).then((device) => {
-    justChosen = device
+  const selectedDevice = platform.bluetooth.choose(request).then((device) => {
+    newlySelectedDevice = device
     return device
   })
-  choice = chosen.catch(() => {})
-  return chosen
+  lastChoice = selectedDevice.catch(() => {})
+  return selectedDevice
 }
 
-/** A device that we connect to meanwhile would vanish from the window. */
-export const waitForChoice = () => withTimeout(LONGEST_CHOICE_MS, choice, '').catch(() => {})
+/** Waits until the browser's dialog is closed: a device that is connected meanwhile would disappear from it. */
+export const waitForChoice = () => withTimeout(CHOICE_TIMEOUT_MS, lastChoice, '').catch(() => {})
 
-interface Seeker {
-  heard(device: BluetoothPeripheral): void
-  end(): void
+interface RunningScan {
+  onDevice(device: BluetoothPeripheral): void
+  stop(): void
 }
 
-const seekers = new Set<Seeker>()
-let hearing: Promise<(() => void) | undefined> | undefined
-/** For whoever looks into a problem: when which device was heard last. */
-const lastHeard = new Map<string, number>()
+const runningScans = new Set<RunningScan>()
+let sharedSearch: Promise<(() => void) | undefined> | undefined
+/** When each device was last found, by name or ID. `__bleScan()` prints it. */
+const lastSeenTimes = new Map<string, number>()
 
-function hear(device: BluetoothPeripheral): void {
-  lastHeard.set(device.name || device.id, Date.now())
-  for (const { heard } of [...seekers]) heard(device)
+function onDeviceSeen(device: BluetoothPeripheral): void {
+  lastSeenTimes.set(device.name || device.id, Date.now())
+  for (const { onDevice } of [...runningScans]) onDevice(device)
 }
 
 export const getScanStats = () => ({
-  searches: seekers.size,
-  isHearing: hearing !== undefined,
+  searches: runningScans.size,
+  isHearing: sharedSearch !== undefined,
   lastHeard: Object.fromEntries(
-    [...lastHeard].map(([device, at]) => [device, new Date(at).toLocaleTimeString()]),
+    [...lastSeenTimes].map(([device, at]) => [device, new Date(at).toLocaleTimeString()]),
   ),
 })
 
-interface Search {
+interface ScanOptions {
   timeout: number
   isWanted: (device: BluetoothPeripheral) => boolean
-  /** Nothing better can come: the search ends at once. */
+  /** Ends the scan at once if it returns true. */
   isBest: (device: BluetoothPeripheral) => boolean
   signal: AbortSignal
 }
 
-/** The wanted devices nearby; nothing where the browser can't hear any. */
-export async function scan(search: Search): Promise<BluetoothPeripheral[] | undefined> {
-  if (justChosen && search.isBest(justChosen)) {
-    const device = justChosen
-    justChosen = undefined
+/** Returns the wanted devices nearby, or undefined if the browser can't search. */
+export async function scan(options: ScanOptions): Promise<BluetoothPeripheral[] | undefined> {
+  if (newlySelectedDevice && options.isBest(newlySelectedDevice)) {
+    const device = newlySelectedDevice
+    newlySelectedDevice = undefined
     return [device]
   }
-  const found = new Map<string, BluetoothPeripheral>()
-  let end = () => {}
-  const ended = new Promise<void>((resolve) => {
-    end = resolve
+  const devicesById = new Map<string, BluetoothPeripheral>()
+  let stop = () => {}
+  const whenStopped = new Promise<void>((resolve) => {
+    stop = resolve
   })
-  const seeker: Seeker = {
-    heard(device) {
-      if (!search.isWanted(device)) return
-      found.set(device.id, device)
-      if (search.isBest(device)) end()
+  const runningScan: RunningScan = {
+    onDevice(device) {
+      if (!options.isWanted(device)) return
+      devicesById.set(device.id, device)
+      if (options.isBest(device)) stop()
     },
-    end,
+    stop,
   }
-  seekers.add(seeker)
-  hearing ??= platform.bluetooth.hear(hear)
-  const timer = setTimeout(end, search.timeout)
-  search.signal.addEventListener('abort', end)
+  runningScans.add(runningScan)
+  sharedSearch ??= platform.bluetooth.hear(onDeviceSeen)
+  const timer = setTimeout(stop, options.timeout)
+  options.signal.addEventListener('abort', stop)
   try {
-    // Whoever asks for devices may get no answer at all.
-    if (!(await Promise.race([hearing, ended]))) return undefined
-    await ended
-    return [...found.values()]
+    // Some browsers never reply to the request to search.
+    if (!(await Promise.race([sharedSearch, whenStopped]))) return undefined
+    await whenStopped
+    return [...devicesById.values()]
   } finally {
     clearTimeout(timer)
-    search.signal.removeEventListener('abort', end)
-    seekers.delete(seeker)
-    if (!seekers.size) {
-      hearing?.then((stop) => stop?.()).catch(() => {})
-      hearing = undefined
+    options.signal.removeEventListener('abort', stop)
+    runningScans.delete(runningScan)
+    if (!runningScans.size) {
+      sharedSearch?.then((stop) => stop?.()).catch(() => {})
+      sharedSearch = undefined
     }
   }
 }
@@ -99,8 +99,8 @@ exposeToConsole({
     console.info(stats)
     return stats
   },
-  /** Ends all searches; devices that are still wanted are looked for anew after their usual pause. */
+  /** Ends all running scans. Devices that are still needed are searched for again after the usual pause. */
   __bleScanReset() {
-    for (const { end } of [...seekers]) end()
+    for (const { stop } of [...runningScans]) stop()
   },
 })

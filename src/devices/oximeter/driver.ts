@@ -1,4 +1,4 @@
-/** The pulse oximeter, by whichever of three protocols it speaks. */
+/** Driver for pulse oximeters, with the standard service or one of two manufacturer-specific ones. */
 import { type GattService, platform } from '@/platform'
 import { findCharacteristic, toFullUuid } from '../gatt'
 import { createDriver, type ManagedDriver, type Session, WrongDeviceError } from '../link/driver'
@@ -14,14 +14,14 @@ import {
   REQUEST_VALUES,
 } from './frames'
 
-const STANDARD = {
+const STANDARD_UUIDS = {
   service: toFullUuid(0x1822),
   spotCheck: toFullUuid(0x2a5e),
   continuous: toFullUuid(0x2a5f),
 } as const
 
-/** Both carry the same frames. */
-const STREAMS = [
+/** Both services send the same frames. */
+const STREAM_UUIDS = [
   {
     service: '6e400001-b5a3-f393-e0a9-e50e24dcca9e',
     values: '6e400003-b5a3-f393-e0a9-e50e24dcca9e',
@@ -30,79 +30,85 @@ const STREAMS = [
   { service: toFullUuid(0xfff0), values: toFullUuid(0xfff2), requests: toFullUuid(0xfff1) },
 ] as const
 
-export const OXIMETER_SERVICES = [STANDARD.service, ...STREAMS.map(({ service }) => service)]
+export const OXIMETER_SERVICES = [STANDARD_UUIDS.service, ...STREAM_UUIDS.map(({ service }) => service)]
 
-/** While a finger is in it, an oximeter reports at least every second. */
-const FINGER_OUT_MS = 3_000
-/** Nobody leaves the finger in it for longer when the doctor has gone on to the next resident. */
-const LONGEST_MS = 30_000
+/** With a finger in it, an oximeter reports at least every second. After a longer gap, the finger was removed. */
+const FINGER_REMOVED_MS = 3_000
+/** Longest assumed time from inserting the finger until its values arrive. */
+const MAX_FINGER_TIME_MS = 30_000
 
-/** What a single measurement tells of itself, which may have been stored. */
-type Stored = Pick<ReadingContext, 'message' | 'askedAt' | 'clock'>
+/** Details of a spot check, which the oximeter may have stored earlier. */
+type SpotCheckContext = Pick<ReadingContext, 'message' | 'askedAt' | 'clock'>
 
 function createOximeter(): OximeterDriver & ManagedDriver {
-  let last: OximeterValues & { updatedAt: number } = { spo2: null, pr: null, pi: null, updatedAt: 0 }
-  /** When a value came last, or could have come first. */
-  let heardAt = 0
-  /** When the finger was put in, or the earliest that it can have been. */
-  let startedAt = 0
+  let lastReading: OximeterValues & { updatedAt: number } = { spo2: null, pr: null, pi: null, updatedAt: 0 }
+  /** When the last values arrived, or when subscribing ended. */
+  let lastValuesAt = 0
+  /** When the finger was inserted, or the earliest possible time if that is unknown. */
+  let fingerInsertedAt = 0
 
   const driver = createDriver({ devType: 'PULSE-OXIMETER', status: 'oximeterStatus', subscribe })
 
   function getRealtime(): OximeterRealtime {
     const { battery, name } = driver.getState()
-    return { ...last, battery, name }
+    return { ...lastReading, battery, name }
   }
 
-  function take(values: OximeterValues | undefined, session: Session, stored?: Stored): void {
+  function onValues(
+    values: OximeterValues | undefined,
+    session: Session,
+    spotCheck?: SpotCheckContext,
+  ): void {
     if (!values || !session.isOpen()) return
     const now = Date.now()
-    if (now - heardAt > FINGER_OUT_MS) startedAt = now
-    heardAt = now
-    const times = stored
-      ? findMeasurementTimes(session.deviceId, { ...stored, takes: LONGEST_MS })
-      : { measuredAt: now, startedAt }
+    if (now - lastValuesAt > FINGER_REMOVED_MS) fingerInsertedAt = now
+    lastValuesAt = now
+    const times = spotCheck
+      ? findMeasurementTimes(session.deviceId, { ...spotCheck, maxDuration: MAX_FINGER_TIME_MS })
+      : { measuredAt: now, startedAt: fingerInsertedAt }
     if (!times) return
     const { spo2, pr, pi } = values
-    const measured = { spo2: spo2 ?? undefined, pr: pr ?? undefined, pi: pi ?? undefined }
-    emitReading('PULSE-OXIMETER', session, measured, times)
-    last = { ...values, updatedAt: times.measuredAt || now }
+    const measuredValues = { spo2: spo2 ?? undefined, pr: pr ?? undefined, pi: pi ?? undefined }
+    emitReading('PULSE-OXIMETER', session, measuredValues, times)
+    lastReading = { ...values, updatedAt: times.measuredAt || now }
     platform.events.emit('oximeterRealtime', getRealtime())
   }
 
   async function subscribe(services: GattService[], session: Session): Promise<void> {
-    // Whoever's finger is in it by now, nobody has seen it put in.
+    // A finger may have been inserted before the connection, so the earliest possible time counts.
     const now = Date.now()
-    if (now - heardAt > LONGEST_MS) startedAt = now - LONGEST_MS
-    heardAt = Number.POSITIVE_INFINITY
-    await listen(services, session).finally(() => {
-      heardAt = Date.now()
+    if (now - lastValuesAt > MAX_FINGER_TIME_MS) fingerInsertedAt = now - MAX_FINGER_TIME_MS
+    lastValuesAt = Number.POSITIVE_INFINITY
+    await subscribeToValues(services, session).finally(() => {
+      lastValuesAt = Date.now()
     })
   }
 
-  async function listen(services: GattService[], session: Session): Promise<void> {
-    const spotCheck = findCharacteristic(services, STANDARD.service, STANDARD.spotCheck)
-    const continuous = findCharacteristic(services, STANDARD.service, STANDARD.continuous)
+  async function subscribeToValues(services: GattService[], session: Session): Promise<void> {
+    const spotCheck = findCharacteristic(services, STANDARD_UUIDS.service, STANDARD_UUIDS.spotCheck)
+    const continuous = findCharacteristic(services, STANDARD_UUIDS.service, STANDARD_UUIDS.continuous)
     const askedAt = Date.now()
     await spotCheck?.listen((bytes) =>
-      take(parseStandardRecord(bytes), session, {
+      onValues(parseStandardRecord(bytes), session, {
         message: bytes,
         askedAt,
         clock: parseSpotCheckTime(bytes),
       }),
     )
-    await continuous?.listen((bytes) => take(parseStandardRecord(bytes), session))
+    await continuous?.listen((bytes) => onValues(parseStandardRecord(bytes), session))
     if (spotCheck || continuous) return
 
-    for (const { service, values, requests } of STREAMS) {
-      const own = services.find(({ uuid }) => uuid === service)?.characteristics ?? []
-      const stream = own.find(({ uuid }) => uuid === values) ?? own.find(({ canNotify }) => canNotify)
-      if (!stream) continue
+    for (const { service, values, requests } of STREAM_UUIDS) {
+      const characteristics = services.find(({ uuid }) => uuid === service)?.characteristics ?? []
+      const valuesCharacteristic =
+        characteristics.find(({ uuid }) => uuid === values) ??
+        characteristics.find(({ canNotify }) => canNotify)
+      if (!valuesCharacteristic) continue
       const readFrames = createFrameReader()
-      await stream.listen((bytes) => {
-        for (const data of readFrames(bytes)) take(parseOximeterValues(data), session)
+      await valuesCharacteristic.listen((bytes) => {
+        for (const data of readFrames(bytes)) onValues(parseOximeterValues(data), session)
       })
-      // Most send their values unasked, so neither a refusal nor silence matters.
+      // Most oximeters send their values without this request, so a failure doesn't matter.
       void findCharacteristic(services, service, requests)
         ?.write(REQUEST_VALUES)
         .catch(() => {})

@@ -1,35 +1,37 @@
-/** What pulse oximeters send: the standard record, or a stream of frames of their own. */
+/** Parses the messages of pulse oximeters: standard records and manufacturer-specific frames. */
 import { keepInRange, keepPossiblePulse, readDateTime, readShortFloat, readUint16 } from '../gatt'
 
 export interface OximeterValues {
   /** In percent. */
   spo2: number | null
-  /** Beats a minute. */
+  /** In beats per minute. */
   pr: number | null
   /** Perfusion index. */
   pi: number | null
 }
 
 export function parseStandardRecord(bytes: Uint8Array): OximeterValues | undefined {
-  const whole = (at: number) => Math.round(readShortFloat(bytes, at) ?? 0)
-  const spo2 = whole(1)
-  const pr = keepPossiblePulse(whole(3)) ?? null
+  const readRounded = (at: number) => Math.round(readShortFloat(bytes, at) ?? 0)
+  const spo2 = readRounded(1)
+  const pr = keepPossiblePulse(readRounded(3)) ?? null
   if (spo2 > 100 || !(spo2 > 0 || pr)) return undefined
   return { spo2: keepInRange(spo2, 1, 100) ?? null, pr, pi: null }
 }
 
-/** By the oximeter's own clock, in ms. Only records of single measurements tell it, and may have been stored. */
+/** Returns the time of a spot check by the oximeter's own clock, in ms, or undefined if the record has none. */
 export const parseSpotCheckTime = (bytes: Uint8Array) => (bytes[0]! & 1 ? readDateTime(bytes, 5) : undefined)
 
-const HEAD = [0xaa, 0x55] as const
-/** Head, type and length stand before a frame's data. */
-const DATA_AT = 4
-const LONGEST_DATA = 64
+const FRAME_HEADER = [0xaa, 0x55] as const
+/** Each frame begins with the header, a type and a length. */
+const DATA_OFFSET = 4
+const MAX_DATA_LENGTH = 64
 
-/** Asks for values several times a second. */
-export const REQUEST_VALUES = [...HEAD, 0x01, 0x02, 0x01, 0x00] as const
+/** Makes the oximeter send its values several times a second. */
+export const REQUEST_VALUES = [...FRAME_HEADER, 0x01, 0x02, 0x01, 0x00] as const
 
-/** One frame's data: its kind, oxygen, pulse and perfusion. Without a finger there is no oxygen, and no reading. */
+/**
+ * Parses a frame's data: type, oxygen saturation, pulse and perfusion index. Returns undefined if no finger is inserted.
+ */
 export function parseOximeterValues(data: Uint8Array): OximeterValues | undefined {
   const [kind, spo2] = data
   if (kind !== 1 || !spo2 || spo2 > 100 || data.length < 3) return undefined
@@ -37,25 +39,26 @@ export function parseOximeterValues(data: Uint8Array): OximeterValues | undefine
   return { spo2, pr: keepPossiblePulse(pr) ?? null, pi: data[4] ? data[4] / 10 : null }
 }
 
-/** Puts together what arrives in pieces, and finds the next frame after anything else. */
+/** Returns a function that assembles frames from received chunks, and skips everything else. */
 export function createFrameReader() {
-  let rest: number[] = []
+  let buffer: number[] = []
   return (bytes: Uint8Array): Uint8Array[] => {
-    rest.push(...bytes)
+    buffer.push(...bytes)
     const frames: Uint8Array[] = []
-    while (rest.length) {
-      const start = rest.findIndex(
-        (byte, i) => byte === HEAD[0] && (i + 1 === rest.length || rest[i + 1] === HEAD[1]),
+    while (buffer.length) {
+      const start = buffer.findIndex(
+        (byte, i) =>
+          byte === FRAME_HEADER[0] && (i + 1 === buffer.length || buffer[i + 1] === FRAME_HEADER[1]),
       )
-      rest = start < 0 ? [] : rest.slice(start)
-      const length = rest[DATA_AT - 1]
+      buffer = start < 0 ? [] : buffer.slice(start)
+      const length = buffer[DATA_OFFSET - 1]
       if (length === undefined) break
-      if (length < 1 || length > LONGEST_DATA) rest = rest.slice(HEAD.length)
-      else if (rest.length < DATA_AT + length) break
+      if (length < 1 || length > MAX_DATA_LENGTH) buffer = buffer.slice(FRAME_HEADER.length)
+      else if (buffer.length < DATA_OFFSET + length) break
       else {
-        // The last byte that the length counts says nothing.
-        frames.push(Uint8Array.from(rest.slice(DATA_AT, DATA_AT + length - 1)))
-        rest = rest.slice(DATA_AT + length)
+        // The length includes a last byte that isn't data.
+        frames.push(Uint8Array.from(buffer.slice(DATA_OFFSET, DATA_OFFSET + length - 1)))
+        buffer = buffer.slice(DATA_OFFSET + length)
       }
     }
     return frames

@@ -1,4 +1,4 @@
-/** The spirometer. Its records are for the lung-function fields, where the doctor applies them. */
+/** Driver for spirometers, which send lung-function tests and vital signs. */
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { type GattCharacteristic, type GattService, platform } from '@/platform'
 import { toFullUuid } from '../gatt'
@@ -12,70 +12,75 @@ import { buildReplyTo, createMessageReader, hasMeasuredValues, parseSpirometerFr
 export const SPIROMETER_SERVICE = toFullUuid(0xfff0)
 
 const MAX_RECORDS = 50
-/** When it is connected it tells its last test again, perhaps of another resident. */
-const TELLING_AGAIN_MS = 15_000
-/** Nobody breathes out twice in this time: the same line was only sent twice. */
-const SHORTEST_TEST_MS = 5_000
+/** For some seconds after connecting, the spirometer may send its last test again, perhaps of another resident. */
+const REPEAT_PERIOD_MS = 15_000
+/** No test is shorter, so an equal line within this time is a duplicate. */
+const MIN_TEST_DURATION_MS = 5_000
 
 function createSpirometer(): SpirometerDriver & ManagedDriver {
-  let latest: CopdLungFunctionRecord | null = null
+  let latestRecord: CopdLungFunctionRecord | null = null
   let history: CopdLungFunctionRecord[] = []
 
   const driver = createDriver({ devType: 'COPD-RESP', status: 'copdBleStatus', subscribe })
 
   /**
-   * Answers whether a test was just made. Its line says no time: what was told over an earlier connection is old, and
-   * what comes a second time over this one is a second test with the same result.
+   * Returns a function that tells new tests from old ones, because their lines contain no time. A line that was already
+   * received over an earlier connection is old. A line that this connection repeats later is another test with the same
+   * result.
    */
-  function createJudge() {
+  function createTestClassifier() {
     const listeningSince = Date.now()
-    const newAt = new Map<string, number>()
+    const newTestTimes = new Map<string, number>()
     return (line: string): 'new' | 'old' | 'doubled' => {
       const now = Date.now()
-      const wasOld = saveAndDetectRepeat(line)
-      const before = newAt.get(line)
-      if (before !== undefined && now - before < SHORTEST_TEST_MS) return 'doubled'
-      if (before === undefined && (wasOld || now - listeningSince < TELLING_AGAIN_MS)) return 'old'
-      newAt.set(line, now)
+      const wasReceivedBefore = saveAndDetectRepeat(line)
+      const previousTime = newTestTimes.get(line)
+      if (previousTime !== undefined && now - previousTime < MIN_TEST_DURATION_MS) return 'doubled'
+      if (previousTime === undefined && (wasReceivedBefore || now - listeningSince < REPEAT_PERIOD_MS))
+        return 'old'
+      newTestTimes.set(line, now)
       return 'new'
     }
   }
 
-  function take(
+  function onMessage(
     message: Uint8Array,
-    answers: GattCharacteristic,
-    judge: ReturnType<typeof createJudge>,
+    replyCharacteristic: GattCharacteristic,
+    classifyTest: ReturnType<typeof createTestClassifier>,
     { name, deviceId, isOpen }: Session,
   ): void {
     if (!isOpen()) return
-    const answer = buildReplyTo(message, name.trim() || deviceId.slice(-10))
-    if (answer)
-      void answers.write(answer).catch((error) => logDeviceEvent('COPD-RESP', 'answer-failed', error))
+    const reply = buildReplyTo(message, name.trim() || deviceId.slice(-10))
+    if (reply)
+      void replyCharacteristic
+        .write(reply)
+        .catch((error) => logDeviceEvent('COPD-RESP', 'answer-failed', error))
     const record = parseSpirometerFrame(message)
     if (!record || !hasMeasuredValues(record)) return
-    const verdict = record.isNewTest ? judge(message.join()) : 'old'
-    if (verdict === 'doubled') return
-    record.isNewTest = verdict === 'new'
-    latest = record
+    const testStatus = record.isNewTest ? classifyTest(message.join()) : 'old'
+    if (testStatus === 'doubled') return
+    record.isNewTest = testStatus === 'new'
+    latestRecord = record
     history = [record, ...history].slice(0, MAX_RECORDS)
     platform.events.emit('copdRecord', record)
   }
 
   async function subscribe(services: GattService[], session: Session): Promise<void> {
-    const own = services.find(({ uuid }) => uuid === SPIROMETER_SERVICE)?.characteristics ?? []
-    const values = own.find(({ canNotify }) => canNotify)
-    if (!values) throw new WrongDeviceError('肺功能')
-    const answers = own.find(({ canWrite }) => canWrite) ?? values
+    const characteristics = services.find(({ uuid }) => uuid === SPIROMETER_SERVICE)?.characteristics ?? []
+    const valuesCharacteristic = characteristics.find(({ canNotify }) => canNotify)
+    if (!valuesCharacteristic) throw new WrongDeviceError('肺功能')
+    const replyCharacteristic = characteristics.find(({ canWrite }) => canWrite) ?? valuesCharacteristic
     const readMessages = createMessageReader()
-    const judge = createJudge()
-    await values.listen((bytes) => {
-      for (const message of readMessages(bytes)) take(message, answers, judge, session)
+    const classifyTest = createTestClassifier()
+    await valuesCharacteristic.listen((bytes) => {
+      for (const message of readMessages(bytes))
+        onMessage(message, replyCharacteristic, classifyTest, session)
     })
   }
 
   return {
     ...driver,
-    getLatestData: () => latest,
+    getLatestData: () => latestRecord,
     getDataHistory: () => [...history],
     clearDataHistory() {
       history = []

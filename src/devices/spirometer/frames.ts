@@ -1,10 +1,12 @@
-/** What the spirometer sends: tests as lines of text, vital signs as a few bytes. Two of its lines want an answer. */
+/**
+ * Parses the spirometer's messages. Tests are lines of text, vital signs are binary. Two kinds of lines require a reply.
+ */
 import { formatTime } from '@/common/dates'
 import type { CopdLungFunctionRecord, DataQuality } from '../types'
 
-type Measured = Omit<CopdLungFunctionRecord, 'isNewTest' | 'timestamp' | 'quality'>
+type SpirometerValues = Omit<CopdLungFunctionRecord, 'isNewTest' | 'timestamp' | 'quality'>
 
-const NOTHING: Measured = {
+const NO_VALUES: SpirometerValues = {
   respiratoryFrequency: null,
   spO2: null,
   heartRate: null,
@@ -26,8 +28,8 @@ const NOTHING: Measured = {
   protocol: '',
 }
 
-/** What no person's lungs exceed: litres, litres a second, for `pef` a minute, and seconds. */
-const HIGHEST = {
+/** Highest plausible values: volumes in L, flows in L/s (`pef` in L/min) and `fet` in s. */
+const MAX_VALUES = {
   pef: 1_200,
   fev1: 12,
   fvc: 12,
@@ -39,76 +41,81 @@ const HIGHEST = {
   fet: 60,
 } as const
 
-/** Good lungs do better than is expected of most people. */
-const HIGHEST_PERCENT = 250
+/** Healthy lungs can exceed the expected value. */
+const MAX_PERCENT = 250
 
-const PLAUSIBLE = {
+const PLAUSIBLE_RANGES = {
   heartRate: [30, 220],
   spO2: [70, 100],
   respiratoryFrequency: [5, 60],
   temperature: [30, 45],
 } as const
 
-/** A test that was just made, and the summary of a stored one. */
+/** Protocol names of a new test and of the summary of a stored one. */
 const TEST_LINE = 'db_ax_fvc'
 const SUMMARY_LINE = 'db_sk_report_info_b1'
-/** Where the values stand in these lines. */
-const PLACES: Readonly<Record<string, Partial<Record<keyof typeof HIGHEST, number>>>> = {
+/** Position of each value in the comma-separated lines. */
+const FIELD_INDEXES: Readonly<Record<string, Partial<Record<keyof typeof MAX_VALUES, number>>>> = {
   [TEST_LINE]: { pef: 2, fev1: 3, fvc: 4, fev025: 5, mef75: 6, mef50: 7, mef25: 8, mmef: 9, fet: 11 },
   [SUMMARY_LINE]: { pef: 13, fev1: 14, fvc: 15, mef75: 16, mef50: 17, mef25: 18, mmef: 19 },
 }
-/** Only lines as long as this say how the test compares with what is expected. */
-const FULL_LINE = 20
+/** Only lines with this many fields compare the test with the expected values. */
+const FULL_LINE_LENGTH = 20
 
-const finite = (value: number) => (Number.isFinite(value) ? value : null)
-const between = (value: number | null, lowest: number, highest: number) =>
+const toFiniteOrNull = (value: number) => (Number.isFinite(value) ? value : null)
+const keepInRangeOrNull = (value: number | null, lowest: number, highest: number) =>
   value !== null && value >= lowest && value <= highest ? value : null
 
-function readLine(line: string): Measured {
+function parseLine(line: string): SpirometerValues {
   const fields = line.replaceAll('\r\n', '').replaceAll(',da', '').slice(1).split(',')
-  const decimal = (at: number) => finite(Number.parseFloat(fields[at] ?? ''))
-  const whole = (at: number) => finite(Number.parseInt(fields[at] ?? '', 10))
+  const readDecimal = (at: number) => toFiniteOrNull(Number.parseFloat(fields[at] ?? ''))
+  const readInteger = (at: number) => toFiniteOrNull(Number.parseInt(fields[at] ?? '', 10))
 
   const [protocol = ''] = fields
-  const record: Measured = { ...NOTHING, protocol }
-  const places = PLACES[protocol]
-  if (!places) return record
-  for (const [key, at] of Object.entries(places) as [keyof typeof HIGHEST, number][]) {
-    record[key] = between(decimal(at), 0, HIGHEST[key])
+  const record: SpirometerValues = { ...NO_VALUES, protocol }
+  const fieldIndexes = FIELD_INDEXES[protocol]
+  if (!fieldIndexes) return record
+  for (const [key, at] of Object.entries(fieldIndexes) as [keyof typeof MAX_VALUES, number][]) {
+    record[key] = keepInRangeOrNull(readDecimal(at), 0, MAX_VALUES[key])
   }
   if (record.pef !== null) record.pef = Math.trunc(record.pef)
   if (protocol !== TEST_LINE) return record
 
-  const tenths = whole(14)
-  record.temperature = between(tenths === null ? decimal(14) : tenths / 10, ...PLAUSIBLE.temperature)
-  record.heartRate = between(whole(17), ...PLAUSIBLE.heartRate)
-  record.testQuality = whole(20)
-  record.fev1Fvc = ratio(record.fev1, record.fvc, decimal(10))
-  if (fields.length >= FULL_LINE) {
-    record.fev1Percent = between(whole(16), 0, HIGHEST_PERCENT)
-    record.pefPercent = between(whole(18), 0, HIGHEST_PERCENT)
+  const temperatureInTenths = readInteger(14)
+  record.temperature = keepInRangeOrNull(
+    temperatureInTenths === null ? readDecimal(14) : temperatureInTenths / 10,
+    ...PLAUSIBLE_RANGES.temperature,
+  )
+  record.heartRate = keepInRangeOrNull(readInteger(17), ...PLAUSIBLE_RANGES.heartRate)
+  record.testQuality = readInteger(20)
+  record.fev1Fvc = getFev1Ratio(record.fev1, record.fvc, readDecimal(10))
+  if (fields.length >= FULL_LINE_LENGTH) {
+    record.fev1Percent = keepInRangeOrNull(readInteger(16), 0, MAX_PERCENT)
+    record.pefPercent = keepInRangeOrNull(readInteger(18), 0, MAX_PERCENT)
     record.fev1FvcPercent = record.fev1Fvc === null ? null : Math.round(record.fev1Fvc * 100)
   }
   return record
 }
 
-/** The device's own ratio is in percent or not, as it likes; ours is exact. */
-function ratio(fev1: number | null, fvc: number | null, own: number | null): number | null {
+/** Calculates the ratio if possible. Devices report it as a fraction or in percent. */
+function getFev1Ratio(fev1: number | null, fvc: number | null, reportedRatio: number | null): number | null {
   if (fev1 !== null && fvc) return fev1 / fvc
-  return own !== null && own > 1 && own <= 100 ? own / 100 : own
+  return reportedRatio !== null && reportedRatio > 1 && reportedRatio <= 100
+    ? reportedRatio / 100
+    : reportedRatio
 }
 
-function readVitalSigns(bytes: Uint8Array): Measured | undefined {
-  // Letters alone are the rest of a line whose beginning nobody heard.
+function parseVitalSigns(bytes: Uint8Array): SpirometerValues | undefined {
+  // Text without a leading # is the rest of a line whose beginning was missed.
   if (bytes.length < 6 || isText(bytes)) return undefined
-  const start = bytes.length >= 8 ? 2 : 0
-  const view = new DataView(bytes.buffer, bytes.byteOffset + start)
+  const offset = bytes.length >= 8 ? 2 : 0
+  const view = new DataView(bytes.buffer, bytes.byteOffset + offset)
   return {
-    ...NOTHING,
-    heartRate: between(view.getUint16(0), ...PLAUSIBLE.heartRate),
-    spO2: between(view.getUint8(2), ...PLAUSIBLE.spO2),
-    respiratoryFrequency: between(view.getUint8(3), ...PLAUSIBLE.respiratoryFrequency),
-    temperature: between(view.getUint16(4) / 10, ...PLAUSIBLE.temperature),
+    ...NO_VALUES,
+    heartRate: keepInRangeOrNull(view.getUint16(0), ...PLAUSIBLE_RANGES.heartRate),
+    spO2: keepInRangeOrNull(view.getUint8(2), ...PLAUSIBLE_RANGES.spO2),
+    respiratoryFrequency: keepInRangeOrNull(view.getUint8(3), ...PLAUSIBLE_RANGES.respiratoryFrequency),
+    temperature: keepInRangeOrNull(view.getUint16(4) / 10, ...PLAUSIBLE_RANGES.temperature),
   }
 }
 
@@ -116,66 +123,74 @@ const isText = (bytes: Uint8Array) => bytes.every((byte) => byte >= 0x20 || byte
 const toText = (bytes: Uint8Array) => String.fromCharCode(...bytes)
 const toBytes = (text: string) => Uint8Array.from(text, (letter) => letter.charCodeAt(0))
 
-const LINE = /#[^#]*?,da(?=[\r\n#]|$)/g
+const LINE_PATTERN = /#[^#]*?,da(?=[\r\n#]|$)/g
 
-/** Few devices can send a whole line at once. Puts its pieces together, and hands over what else comes as it is. */
+/** Returns a function that assembles lines from received chunks. Other messages pass unchanged. */
 export function createMessageReader() {
-  let rest = ''
+  let incompleteLine = ''
   return (bytes: Uint8Array): Uint8Array[] => {
     const text = toText(bytes)
-    if (!isText(bytes) || !(rest || text.includes('#'))) return [bytes]
-    const received = rest + text
-    const last = received.slice(received.lastIndexOf('#'))
-    rest = last.match(LINE) ? '' : last
-    return (received.match(LINE) ?? []).map(toBytes)
+    if (!isText(bytes) || !(incompleteLine || text.includes('#'))) return [bytes]
+    const received = incompleteLine + text
+    const lastLine = received.slice(received.lastIndexOf('#'))
+    incompleteLine = lastLine.match(LINE_PATTERN) ? '' : lastLine
+    return (received.match(LINE_PATTERN) ?? []).map(toBytes)
   }
 }
 
-/** Nothing when the bytes are too few to mean anything. */
+/** Returns undefined if the message contains neither a line nor vital signs. */
 export function parseSpirometerFrame(bytes: Uint8Array): CopdLungFunctionRecord | undefined {
   const text = toText(bytes)
-  const measured = text.startsWith('#') ? readLine(text) : readVitalSigns(bytes)
-  if (!measured) return undefined
-  const isNewTest = measured.protocol === TEST_LINE
-  return { ...measured, isNewTest, timestamp: Date.now(), quality: assess(measured) }
+  const values = text.startsWith('#') ? parseLine(text) : parseVitalSigns(bytes)
+  if (!values) return undefined
+  const isNewTest = values.protocol === TEST_LINE
+  return { ...values, isNewTest, timestamp: Date.now(), quality: assessQuality(values) }
 }
 
-/** Some lines only introduce the device or want an answer. */
+/** Some lines contain no values: they introduce the device or request a reply. */
 export const hasMeasuredValues = (record: CopdLungFunctionRecord) =>
-  Object.entries(NOTHING).some(([key, nothing]) => nothing === null && record[key as keyof Measured] !== null)
+  Object.entries(NO_VALUES).some(
+    ([key, value]) => value === null && record[key as keyof SpirometerValues] !== null,
+  )
 
-/** What the spirometer tells when it connects may be its last test. Vital signs, which name no protocol, are new. */
+/**
+ * Returns true for the summary of a test that the spirometer may have stored. Vital signs have no protocol name and are
+ * always new.
+ */
 export const mayBeOldTest = ({ protocol, isNewTest }: CopdLungFunctionRecord) =>
   Boolean(protocol) && !isNewTest
 
-const VITAL_SIGNS = [
+const MISSING_SIGN_TEXTS = [
   ['heartRate', '心率数据缺失'],
   ['spO2', '血氧数据缺失'],
   ['respiratoryFrequency', '呼吸频率数据缺失'],
   ['temperature', '体温数据缺失'],
 ] as const
 
-function assess(measured: Measured): DataQuality {
-  const missing = VITAL_SIGNS.filter(([key]) => measured[key] === null)
-  const issues: string[] = missing.map(([, words]) => words)
-  const { heartRate, spO2 } = measured
+function assessQuality(values: SpirometerValues): DataQuality {
+  const missingSigns = MISSING_SIGN_TEXTS.filter(([key]) => values[key] === null)
+  const issues: string[] = missingSigns.map(([, text]) => text)
+  const { heartRate, spO2 } = values
   if (heartRate && (heartRate < 50 || heartRate > 150)) issues.push('心率数据异常')
   if (spO2 && spO2 < 90) issues.push('血氧偏低')
-  const strange = issues.length - missing.length
-  const score = Math.max(0, 25 * (VITAL_SIGNS.length - missing.length) - 10 * strange)
+  const abnormalCount = issues.length - missingSigns.length
+  const score = Math.max(0, 25 * (MISSING_SIGN_TEXTS.length - missingSigns.length) - 10 * abnormalCount)
   const level = score >= 80 ? 'excellent' : score >= 60 ? 'good' : score >= 40 ? 'fair' : 'poor'
   return { score, level, issues }
 }
 
-/** The device goes on only after it has been answered. The figures are what it expects to hear. */
+/**
+ * Returns the reply that the device needs before it continues, or undefined if it needs none. The fixed numbers are
+ * those that it expects.
+ */
 export function buildReplyTo(bytes: Uint8Array, identity: string): number[] | undefined {
   const text = toText(bytes)
   const [command] = text.replaceAll('\r\n', '').replaceAll(',da', '').split(',')
-  const start = `${command},0b1,${identity},B8.01,1`
-  let answer = ''
-  if (command === `#${SUMMARY_LINE}`) answer = `${start},11,1,0,0,0,0,da`
+  const replyStart = `${command},0b1,${identity},B8.01,1`
+  let reply = ''
+  if (command === `#${SUMMARY_LINE}`) reply = `${replyStart},11,1,0,0,0,0,da`
   if (command === '#db_sk_b1_ip') {
-    answer = `${start},20,1,234,1.23,1.24,0.01,-0.01,0.01,0,25,175,70,0,${formatTime(Date.now())},0,da`
+    reply = `${replyStart},20,1,234,1.23,1.24,0.01,-0.01,0.01,0,25,175,70,0,${formatTime(Date.now())},0,da`
   }
-  return answer ? [...answer].map((letter) => letter.charCodeAt(0) & 0xff) : undefined
+  return reply ? [...reply].map((letter) => letter.charCodeAt(0) & 0xff) : undefined
 }

@@ -1,7 +1,7 @@
-/** Devices that only measure, and tell it in the same way whoever made them. */
+/** Drivers for devices that follow the Bluetooth standards, whatever their brand. */
 import type { GattService } from '@/platform'
 import { BLOOD_PRESSURE_UUIDS } from '../blood-pressure/driver'
-import { LONGEST_MEASUREMENT_MS, parsePressureFrame, toPressureValues } from '../blood-pressure/frames'
+import { MAX_MEASUREMENT_MS, parsePressureFrame, toPressureValues } from '../blood-pressure/frames'
 import { findCharacteristic, RECORD_ACCESS_CONTROL_POINT, toFullUuid } from '../gatt'
 import type { StatusEvent } from '../link/connection-state'
 import { logDeviceEvent } from '../link/diagnostics'
@@ -19,62 +19,68 @@ export const GLUCOSE_METER_UUIDS = { service: toFullUuid(0x1808), measurement: t
 
 type StandardType = 'Bioland-BPM' | 'Bioland-IT' | 'SH' | 'Bioland-BGM'
 
-/** Nobody stands on a scale or holds a thermometer for longer. */
-const LONGEST_MS = 10_000
-const BETWEEN_QUESTIONS_MS = 5_000
+/** Longest measurement with a thermometer, scale or glucose meter. */
+const DEFAULT_MAX_DURATION_MS = 10_000
+const REQUEST_INTERVAL_MS = 5_000
 
 interface StandardDevice<Type extends StandardType> {
   status: StatusEvent
   service: string
   measurement: string
-  /** What a device that can't measure it lacks. */
+  /** What the device measures, for the error message if it can't. */
   ability: string
-  /** How long it measures at most, in ms. */
-  takes?: number
-  /** Tells nothing unasked. Its records have numbers. */
+  /** Longest measurement, in ms. */
+  maxDuration?: number
+  /** The device sends nothing without a request. Its records are numbered. */
   isSilent?: boolean
   read(bytes: Uint8Array): { clock?: number; number?: number; values: MeasuredValues[Type] } | undefined
 }
 
 function createStandardDriver<Type extends StandardType>(devType: Type, device: StandardDevice<Type>) {
-  const { takes = LONGEST_MS } = device
+  const { maxDuration = DEFAULT_MAX_DURATION_MS } = device
 
   async function subscribe(services: GattService[], session: Session): Promise<void> {
     const measurement = findCharacteristic(services, device.service, device.measurement)
     if (!measurement) throw new WrongDeviceError(device.ability)
-    const records = findCharacteristic(services, device.service, RECORD_ACCESS_CONTROL_POINT.characteristic)
-    const news = createRecordRequester(async () => records?.write(RECORD_ACCESS_CONTROL_POINT.last))
+    const recordsCharacteristic = findCharacteristic(
+      services,
+      device.service,
+      RECORD_ACCESS_CONTROL_POINT.characteristic,
+    )
+    const recordRequester = createRecordRequester(async () =>
+      recordsCharacteristic?.write(RECORD_ACCESS_CONTROL_POINT.last),
+    )
     const listeningSince = Date.now()
     await measurement.listen((bytes) => {
-      const measured = session.isOpen() && device.read(bytes)
-      if (!measured) return
-      const { clock, number, values } = measured
-      const since = number === undefined ? 0 : news.take(number)
-      if (since === undefined) return
-      const startedAt = since ? since - takes : undefined
-      // Whoever speaks only when asked may be telling of any time.
+      const reading = session.isOpen() && device.read(bytes)
+      if (!reading) return
+      const { clock, number, values } = reading
+      const earliestStart = number === undefined ? 0 : recordRequester.onRecord(number)
+      if (earliestStart === undefined) return
+      const startedAt = earliestStart ? earliestStart - maxDuration : undefined
+      // A requested record may have been measured at any time.
       const askedAt = device.isSilent ? Date.now() : listeningSince
       const times = findMeasurementTimes(session.deviceId, {
         message: bytes,
         clock,
         askedAt,
-        takes,
+        maxDuration,
         startedAt,
         isNumbered: number !== undefined,
       })
       if (times) emitReading(devType, session, values, times)
     })
     if (!device.isSilent) return
-    await records?.listen(() => {})
-    await news.ask()
-    void goOnAsking(news.ask, session)
+    await recordsCharacteristic?.listen(() => {})
+    await recordRequester.ask()
+    void keepRequesting(recordRequester.ask, session)
   }
 
-  /** As long as a page waits for news: questions keep the device awake. */
-  async function goOnAsking(ask: () => Promise<void>, session: Session): Promise<void> {
+  /** Requests records only while a page needs them, because each request keeps the device awake. */
+  async function keepRequesting(ask: () => Promise<void>, session: Session): Promise<void> {
     while (session.isOpen()) {
-      await sleep(BETWEEN_QUESTIONS_MS)
-      if (session.isOpen() && driver.connection.isPageActive())
+      await sleep(REQUEST_INTERVAL_MS)
+      if (session.isOpen() && driver.connectionState.isPageActive())
         await ask().catch((error) => logDeviceEvent(devType, 'question-failed', error))
     }
   }
@@ -87,7 +93,7 @@ export const pressureMonitor = createStandardDriver('Bioland-BPM', {
   status: 'pressureStatus',
   ...BLOOD_PRESSURE_UUIDS,
   ability: '血压',
-  takes: LONGEST_MEASUREMENT_MS,
+  maxDuration: MAX_MEASUREMENT_MS,
   read(bytes) {
     const frame = parsePressureFrame(bytes)
     const values = frame && toPressureValues(frame)

@@ -1,29 +1,31 @@
-/** For devices that tell nothing unasked: they are asked for their last record, again and again. */
+/** Requests the last record from devices that send nothing by themselves, and detects new ones. */
 
-/** A question that has no answer by then was lost. */
-const LOST_MS = 30_000
+/** After this time without a reply, the next request is allowed. */
+const REPLY_TIMEOUT_MS = 30_000
 
 export function createRecordRequester(ask: () => Promise<void>) {
-  /** When the question was put that has no answer yet. */
+  /** When the unanswered request was sent, or 0. */
   let askedAt = 0
-  let last: { number: number; askedAt: number } | undefined
+  let lastRecord: { number: number; askedAt: number } | undefined
 
   return {
     async ask(): Promise<void> {
-      if (askedAt && Date.now() - askedAt < LOST_MS) return
+      if (askedAt && Date.now() - askedAt < REPLY_TIMEOUT_MS) return
       askedAt ||= Date.now()
       await ask()
     },
     /**
-     * Answers since when the record with this number can have been measured, whatever the device's clock says: what is
-     * new since the last answer came after that question. 0 when nobody knows, nothing when it is no news.
+     * Returns the earliest time at which the record can have been measured, independent of the device's clock: it is
+     * newer than the previous record, so it followed the request for that one. Returns 0 if that time is unknown, and
+     * undefined if the record isn't new.
      */
-    take(number: number): number | undefined {
-      const before = last
-      if (!before || number >= before.number) last = { number, askedAt: askedAt || (before?.askedAt ?? 0) }
+    onRecord(number: number): number | undefined {
+      const previousRecord = lastRecord
+      if (!previousRecord || number >= previousRecord.number)
+        lastRecord = { number, askedAt: askedAt || (previousRecord?.askedAt ?? 0) }
       askedAt = 0
-      if (!before) return 0
-      return number > before.number ? before.askedAt : undefined
+      if (!previousRecord) return 0
+      return number > previousRecord.number ? previousRecord.askedAt : undefined
     },
   }
 }
