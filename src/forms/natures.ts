@@ -59,14 +59,15 @@ export function carryOver(
       ? hasFinding(field, source)
       : getValueNature(definition, key) !== 'own'
   }
-  const entries = Object.entries(source).filter(([key]) => canCarryOver(key))
-  const filledEntries = from === to ? [] : entries.filter(([, value]) => !isEmptyFor.required(value))
+  const carriedOverEntries = Object.entries(source).filter(([key]) => canCarryOver(key))
+  const filledEntries =
+    from === to ? [] : carriedOverEntries.filter(([, value]) => !isEmptyFor.required(value))
   // Lasting values need no origin, because they are still true.
   const showsOrigin = (key: string) =>
     isFromDay ? isDayDependent(definition, key) : getValueNature(definition, key) !== 'lasting'
   const originText = isFromDay ? formatShortDay(from, to) : from
   return {
-    record: Object.fromEntries(entries),
+    record: Object.fromEntries(carriedOverEntries),
     origins: Object.fromEntries(
       filledEntries.map(([key]) => [
         key,

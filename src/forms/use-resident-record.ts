@@ -2,7 +2,7 @@
  * The page of a record about one resident. It combines `useRecordPage`, `useOpenRecord` and `useResidentChange`:
  * - Opening: `open` → `showRecord` → `onLoaded` → `setBaseline` → `onReady`. An unsaved form that the device has closed is
  *   opened by `restoreInterrupted`, and ends with `onRestored`.
- * - Changing the resident: `confirmResident` asks the doctor → the values stay, or `openFor` → `showRecord`.
+ * - Changing the resident: `confirmResident` checks whose record it is → the values stay, or `openFor` → `showRecord`.
  * - Changing other values: their field handlers run, and `autosave` stores the unsaved form at regular intervals.
  * - Saving: `saveFormData` → `settleInputs` → `validate` → `confirm` → `save` → `setBaseline` → `onSaved`.
  * - Leaving: the page's guard asks about unsaved changes → `saveFormData` or `dropChanges` → `unload`.
