@@ -21,7 +21,10 @@ export interface BusinessTable<Table extends TableName = BusinessTableName, Colu
   keepsServerData: boolean
   /** Sets of columns that identify a downloaded record, the most reliable set first. */
   identity?: readonly (readonly Column[])[]
-  /** Finds the row of a record that was stored without a server identifier. `day` is compared by calendar day. */
+  /**
+   * Columns by which a downloaded record finds its row if that has no server identifier yet. `day` is compared by
+   * calendar day.
+   */
   linkKey?: { columns: readonly Column[]; day?: Column }
   /** Columns that tell whether a lost or deleted record exists again. */
   duplicateKey?: readonly Column[]
@@ -142,10 +145,10 @@ export const tablesWith = (...properties: (keyof BusinessTable)[]): BusinessTabl
 export const buildNotEmptyCondition = (column: string): string =>
   `ifnull(lower(trim(${column})), '') NOT IN ('', 'null', '0', '-1')`
 
-/** Without a type, matches every row: tables without the column `type` hold records of one kind. */
+/** Without a type, matches every row, because tables without the column `type` contain records of one kind. */
 export const buildTypeCondition = (type?: number): string => (type === undefined ? 'true' : `type = ${type}`)
 
-/** The values to bind to `IN_LIST` to find an ID number whether it ends in "x" or "X". */
+/** Returns an ID number with "x" and with "X" at its end, to be bound to `IN_LIST`: tables contain both. */
 export const getCaseVariants = (value: unknown): unknown[] => [
   value,
   String(value).toUpperCase(),

@@ -40,8 +40,8 @@ it('stores values of every type alike, whether bound or written as literals', as
   const literals = Object.values(values).map(toSqliteValueLiteral)
   const columns = Object.keys(values).join()
   await runQueuedSqliteWriteStatement(`INSERT INTO profile (${columns}) VALUES (${literals.join()})`)
-  const [bound, written] = await findModel('profile', Object.keys(values))
-  expect(bound).toEqual({
+  const [boundRow, literalRow] = await findModel('profile', Object.keys(values))
+  expect(boundRow).toEqual({
     residentName: "O'Neil",
     certNumId: '1',
     lastTime: 1_700_000_000_000,
@@ -49,7 +49,7 @@ it('stores values of every type alike, whether bound or written as literals', as
     log_data: null,
     data: '{"list":["it\'s"]}',
   })
-  expect(written).toEqual(bound)
+  expect(literalRow).toEqual(boundRow)
 })
 
 it('keeps every digit of a long server identifier', async () => {
@@ -76,7 +76,7 @@ it('returns the number of changed rows and writes each operation to the journal'
   expect(journaled.slice(-actions.length).map(({ action }) => action)).toEqual(actions)
 })
 
-it('reports a full disk when there is no room for a list', async () => {
+it('reports a full disk when a list of records doesn’t fit', async () => {
   const [pages] = await sqlModel('PRAGMA page_count')
   await sqlModel(`PRAGMA max_page_count = ${Number(pages?.page_count) + 1}`)
   const rows = [{ data: 'A' }, { data: 'B'.repeat(100_000) }]
@@ -84,11 +84,11 @@ it('reports a full disk when there is no room for a list', async () => {
 })
 
 it('rejects unknown tables and logs failed writes', async () => {
-  const log = vi.spyOn(fileLogger, 'error')
+  const errorLog = vi.spyOn(fileLogger, 'error')
   await expect(initTable('visits')).rejects.toThrow('请定义model')
   await expect(findModel('')).rejects.toThrow('The first parameter tableName is required')
   await expect(addModel('visits', { id: 1 })).rejects.toThrow('no such table')
-  expect(log).toHaveBeenCalledWith('SQLITE-WRITE', '写入失败(数据未落库)', {
+  expect(errorLog).toHaveBeenCalledWith('SQLITE-WRITE', '写入失败(数据未落库)', {
     action: 'add',
     table: 'visits',
     message: expect.stringContaining('no such table'),
@@ -111,6 +111,6 @@ it.each<[string, ColumnDefinitions, string]>([
     { a: { type: 'number', default: 5, unique: true }, b: { type: 'number', default: 0 } },
     "'a' numeric DEFAULT 5 UNIQUE, 'b' numeric",
   ],
-])('builds the SQL of a table with %s', (_, columns, declared) => {
-  expect(buildCreateTableSql('t', columns)).toBe(`CREATE TABLE 't' (${declared})`)
+])('builds the SQL of a table with %s', (_, columns, columnsSql) => {
+  expect(buildCreateTableSql('t', columns)).toBe(`CREATE TABLE 't' (${columnsSql})`)
 })

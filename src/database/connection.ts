@@ -1,4 +1,4 @@
-/** Access to the local database: records, tables and indexes. Reads never wait for writes. */
+/** Access to the local database: records, tables and indexes. Reads bypass the write queue. */
 import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
 import { platform } from '@/platform'

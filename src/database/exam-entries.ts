@@ -59,20 +59,22 @@ function writeExams(key: ExamListKey, entries: readonly ExamEntry[]): void {
 export const findExam = (key: ExamListKey, barcodeNum: unknown): ExamEntry | undefined =>
   readExams(key).find((entry) => toText(entry.barcodeNum) === toText(barcodeNum))
 
-/** Returns the exams that contain all three search texts. An empty text matches every exam. */
+/**
+ * Returns the exams whose exam number, ID number and name contain the search values. An empty value matches every exam.
+ */
 export function searchExams(key: ExamListKey, searchValues: DataRecord): ExamEntry[] {
   const getSearchText = (record: DataRecord, name: string) => toText(record[name]).trim().toUpperCase()
-  const matches = readExams(key).filter((entry) => {
+  const matchingExams = readExams(key).filter((entry) => {
     const record = getExamRecord(key, entry)
     return ['barcodeNum', 'certNumId', 'residentName'].every((name) =>
       getSearchText(record, name).includes(getSearchText(searchValues, name)),
     )
   })
-  // An equal exam number takes precedence: a search for 1 also matches 11.
-  const exactMatches = matches.filter(
+  // Prefers the exam with exactly this number: a search for 1 also matches 11.
+  const exactMatches = matchingExams.filter(
     (entry) => getSearchText(entry, 'barcodeNum') === getSearchText(searchValues, 'barcodeNum'),
   )
-  return exactMatches.length ? exactMatches : matches
+  return exactMatches.length ? exactMatches : matchingExams
 }
 
 function journalExam(key: ExamListKey, entry: ExamEntry): ExamEntry {
@@ -95,11 +97,11 @@ export function updateExams(
   writeExams(key, remainingExams)
 }
 
-/** Recovery restores the newest exam first, so each older one is put in front of it. */
+/** Puts the exam first in the list. A recovery begins with the newest exam, so the list ends up in its former order. */
 export const restoreExam = (key: ExamListKey, entry: ExamEntry): void =>
   writeExams(key, [journalExam(key, entry), ...readExams(key)])
 
-/** Stores an exam as not uploaded. An existing entry keeps its name and date. */
+/** Stores an exam as not uploaded. An existing entry keeps its date and the resident's data. */
 export function saveExam(key: ExamListKey, record: DataRecord, day: string): void {
   const changedFields = { [EXAM_RECORD_KEYS[key]]: record, reason: '', statusName: '未上传' }
   if (findExam(key, record.barcodeNum)) {

@@ -10,7 +10,10 @@ function toJsonText(value: object): string | null {
   }
 }
 
-/** Converts a value as it is stored: dates to epoch milliseconds, objects to JSON, and unusable values to null. */
+/**
+ * Converts a value as it is stored: dates to epoch milliseconds, objects to JSON, and what SQLite can't store, such as
+ * NaN, to null.
+ */
 export function toSqlValue(value: unknown): SqlValue {
   switch (typeof value) {
     case 'string':

@@ -93,7 +93,7 @@ const insertRecords = (table: string, records: readonly DataRecord[]): Promise<n
 function updateRows(
   table: string,
   data: DataRecord,
-  condition: string,
+  whereClause: string,
   values: SqlParameters,
 ): Promise<number> {
   const businessTable = 'data' in data ? findBusinessTable(table) : undefined
@@ -104,13 +104,15 @@ function updateRows(
     ...Object.keys(data).map((column) => `${quote(column)} = ?`),
     ...dependentColumns.map(([column, value]) => `${column} = ${value}`),
   ]
-  return execSql(`UPDATE ${quote(table)} SET ${assignments.join()}${condition}`, [
+  return execSql(`UPDATE ${quote(table)} SET ${assignments.join()}${whereClause}`, [
     ...Object.values(data),
     ...values,
   ])
 }
 
-/** SQLite would give a record without a row ID the next free one, which another page may be about to use. */
+/**
+ * Gives a record without a row ID a new one. SQLite would use the next free ID, which another page may be about to use.
+ */
 function ensureRowId(table: string, record: unknown): unknown {
   const idColumn = findBusinessTable(table)?.key
   return idColumn && isRecord(record) && isBlank(record[idColumn])
@@ -137,8 +139,8 @@ async function buildJournalLines(
   const ids = rows.map(({ id }) => id)
   if (ids.length < 2) return [{ ...data, ...(ids.length && { [idColumn]: ids[0] }) }]
   const lines = []
-  for (let first = 0; first < ids.length; first += IDS_PER_JOURNAL_LINE)
-    lines.push({ ...data, [idColumn]: JSON.stringify(ids.slice(first, first + IDS_PER_JOURNAL_LINE)) })
+  for (let start = 0; start < ids.length; start += IDS_PER_JOURNAL_LINE)
+    lines.push({ ...data, [idColumn]: JSON.stringify(ids.slice(start, start + IDS_PER_JOURNAL_LINE)) })
   return lines
 }
 
@@ -188,8 +190,8 @@ export function createDatabaseOperations(schedule: Scheduler) {
       schedule(async () => {
         if (!isRecord(page)) throw new Error('The first parameter of Model.limit should be "Object".')
         const { column, where, count, number } = page
-        const condition = where ? ` WHERE ${where}` : ''
-        return query<T>(`SELECT ${column} FROM ${quote(table)}${condition} LIMIT ? OFFSET ?`, [
+        const whereClause = where ? ` WHERE ${where}` : ''
+        return query<T>(`SELECT ${column} FROM ${quote(table)}${whereClause} LIMIT ? OFFSET ?`, [
           ...values,
           count,
           (number - 1) * count,
@@ -205,8 +207,8 @@ export function createDatabaseOperations(schedule: Scheduler) {
         return writeRecord({
           action: 'add',
           table,
-          // Business records get a journal line each. Of downloaded lists, such as products, the journal only needs a
-          // sample.
+          // Each business record gets its own journal line. Other lists, such as products, come from the server, so a
+          // single line with a sample is enough.
           journaled: [
             'add',
             ...(Array.isArray(dataWithIds) && findBusinessTable(table) ? dataWithIds : [dataWithIds]),

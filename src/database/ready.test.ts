@@ -33,22 +33,22 @@ it('creates a new database and changes nothing at the second start', async () =>
   await prepareDatabase()
   await ready
   const tables = await sqlModel<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'")
-  const names = tables.map(({ name }) => name)
-  expect(names).toEqual(expect.arrayContaining([...Object.keys(model), 'audit_log']))
-  const applied = await readMigrationLedger()
-  expect(applied).toHaveLength(migrations.length)
+  const tableNames = tables.map(({ name }) => name)
+  expect(tableNames).toEqual(expect.arrayContaining([...Object.keys(model), 'audit_log']))
+  const appliedMigrations = await readMigrationLedger()
+  expect(appliedMigrations).toHaveLength(migrations.length)
   expect(await getMigrationVersion()).toBe(migrations.at(-1)?.version)
 
   await prepareDatabase()
-  expect(await readMigrationLedger()).toEqual(applied)
+  expect(await readMigrationLedger()).toEqual(appliedMigrations)
   expect(feedback.toasts).toEqual([])
 })
 
 it('accepts queries and writes while the database is being opened', async () => {
-  const ready = prepareDatabase()
-  const added = addModel('profile', { id: 1, residentName: '王芳' })
+  const preparation = prepareDatabase()
+  const earlyWrite = addModel('profile', { id: 1, residentName: '王芳' })
   const earlyQuery = findModel('profile')
-  await Promise.all([ready, added, earlyQuery])
+  await Promise.all([preparation, earlyWrite, earlyQuery])
   expect(await findModel('profile', ['residentName'])).toEqual([{ residentName: '王芳' }])
 })
 
@@ -71,13 +71,13 @@ it('updates an older database and keeps its rows', async () => {
     uploadStatus: '未上传',
     is_deleted: 0,
   })
-  const applied = await readMigrationLedger()
-  expect(applied.map(({ version }) => version)).toEqual(migrations.map(({ version }) => version))
+  const appliedMigrations = await readMigrationLedger()
+  expect(appliedMigrations.map(({ version }) => version)).toEqual(migrations.map(({ version }) => version))
   expect(feedback.toasts).toEqual(['数据库已修复，请重新同步数据'])
   expect(warn).toHaveBeenCalledWith(expect.stringContaining('healtCheck'))
 
   await prepareDatabase()
-  expect(await readMigrationLedger()).toEqual(applied)
+  expect(await readMigrationLedger()).toEqual(appliedMigrations)
   expect(feedback.toasts).toHaveLength(1)
 })
 
@@ -111,9 +111,9 @@ async function prepareWithRows<T extends 'profile' | 'followUp' | 'familyFile' |
   return findModel(table)
 }
 
-const sent = { uploadStatus: '已上传' }
-const unsent = { uploadStatus: '未上传' }
-const household = (...members: string[]) => ({
+const uploadedStatus = { uploadStatus: '已上传' }
+const unsentStatus = { uploadStatus: '未上传' }
+const createHousehold = (...members: string[]) => ({
   headCertNum: 'x1',
   data: { familyMemberList: members.map((certNumId) => ({ certNumId })) },
 })
@@ -123,9 +123,9 @@ it.each([
     what: 'unsent changes of a visit, and visits of another type',
     table: 'followUp',
     rows: [
-      { itemId: 1, type: 1, ...unsent },
-      { itemId: 1, type: 1, ...sent },
-      { itemId: 1, type: 2, ...sent },
+      { itemId: 1, type: 1, ...unsentStatus },
+      { itemId: 1, type: 1, ...uploadedStatus },
+      { itemId: 1, type: 2, ...uploadedStatus },
     ],
     kept: [1, 3],
   },
@@ -133,13 +133,13 @@ it.each([
     what: 'the latest undeleted copy of an archive, and archives that are unsent or have no identifier',
     table: 'profile',
     rows: [
-      { itemId: 1, ...sent },
-      { itemId: 1, ...sent },
-      { itemId: 1, ...sent, is_deleted: 1 },
-      { itemId: 2, ...unsent },
-      { itemId: 2, ...unsent },
-      { itemId: '', ...sent },
-      { itemId: '', ...sent },
+      { itemId: 1, ...uploadedStatus },
+      { itemId: 1, ...uploadedStatus },
+      { itemId: 1, ...uploadedStatus, is_deleted: 1 },
+      { itemId: 2, ...unsentStatus },
+      { itemId: 2, ...unsentStatus },
+      { itemId: '', ...uploadedStatus },
+      { itemId: '', ...uploadedStatus },
     ],
     kept: [2, 4, 5, 6, 7],
   },
@@ -147,18 +147,18 @@ it.each([
     what: 'the copy with pictures',
     table: 'followUp',
     rows: [
-      { itemId: 1, type: 1, ...sent, data: '{"photo":"data:image/png;base64,AA"}' },
-      { itemId: 1, type: 1, ...sent, data: '{"photo":""}' },
+      { itemId: 1, type: 1, ...uploadedStatus, data: '{"photo":"data:image/png;base64,AA"}' },
+      { itemId: 1, type: 1, ...uploadedStatus, data: '{"photo":""}' },
     ],
     kept: [1],
   },
   {
-    what: 'unsent households with the same head',
+    what: 'all unsent households with the same head',
     table: 'familyFile',
     rows: [
-      { ...household('a', 'b', 'c'), ...unsent },
-      { ...household('a', 'b', 'c', 'd', 'e'), ...unsent },
-      { ...household('a', 'b'), ...unsent },
+      { ...createHousehold('a', 'b', 'c'), ...unsentStatus },
+      { ...createHousehold('a', 'b', 'c', 'd', 'e'), ...unsentStatus },
+      { ...createHousehold('a', 'b'), ...unsentStatus },
     ],
     kept: [1, 2, 3],
   },
@@ -166,11 +166,11 @@ it.each([
     what: 'uploaded households with the same head but different members',
     table: 'familyFile',
     rows: [
-      { ...household('a', 'b'), ...sent },
-      { ...household('b', 'a'), ...sent, headCertNum: ' X1' },
-      { ...household('a', 'c'), ...sent },
-      { ...household('c'), ...sent, is_deleted: 1 },
-      { ...household('a', 'b'), itemId: 5, ...sent },
+      { ...createHousehold('a', 'b'), ...uploadedStatus },
+      { ...createHousehold('b', 'a'), ...uploadedStatus, headCertNum: ' X1' },
+      { ...createHousehold('a', 'c'), ...uploadedStatus },
+      { ...createHousehold('c'), ...uploadedStatus, is_deleted: 1 },
+      { ...createHousehold('a', 'b'), itemId: 5, ...uploadedStatus },
     ],
     kept: [2, 3, 5],
   },
@@ -178,26 +178,26 @@ it.each([
     what: 'a household beside another one that has lost its data',
     table: 'familyFile',
     rows: [
-      { ...household('a'), ...sent },
-      { headCertNum: 'x1', ...unsent },
+      { ...createHousehold('a'), ...uploadedStatus },
+      { headCertNum: 'x1', ...unsentStatus },
     ],
     kept: [1, 2],
   },
   {
     what: 'visits with an invalid identifier from an earlier version',
     table: 'followUp',
-    rows: ['null', 'null', 0, 0].map((itemId) => ({ itemId, type: 1, ...sent })),
+    rows: ['null', 'null', 0, 0].map((itemId) => ({ itemId, type: 1, ...uploadedStatus })),
     kept: [1, 2, 3, 4],
   },
   {
     what: 'contracts with different or unknown signing dates',
     table: 'personSign',
     rows: [
-      { certNumId: 'a', signaTime: 1, contractDocId: 'd', ...sent },
-      { certNumId: 'a', signaTime: 1, contractDocId: 'd', ...sent },
-      { certNumId: 'a', signaTime: 2, contractDocId: 'd', ...sent },
-      { certNumId: 'a', signaTime: -1, contractDocId: 'd', ...sent },
-      { certNumId: 'a', signaTime: -1, contractDocId: 'd', ...sent },
+      { certNumId: 'a', signaTime: 1, contractDocId: 'd', ...uploadedStatus },
+      { certNumId: 'a', signaTime: 1, contractDocId: 'd', ...uploadedStatus },
+      { certNumId: 'a', signaTime: 2, contractDocId: 'd', ...uploadedStatus },
+      { certNumId: 'a', signaTime: -1, contractDocId: 'd', ...uploadedStatus },
+      { certNumId: 'a', signaTime: -1, contractDocId: 'd', ...uploadedStatus },
     ],
     kept: [2, 3, 4, 5],
   },
@@ -207,14 +207,14 @@ it.each([
 })
 
 it('marks reverted rows as uploaded unless they were edited since', async () => {
-  const mark = 'syncOrphanRevertedToNotUploadedAt'
+  const markColumn = 'syncOrphanRevertedToNotUploadedAt'
   const remainingRows = await prepareWithRows('profile', [
-    { ...unsent, [mark]: 10, lastTime: 9 },
-    { ...unsent, [mark]: 10, lastTime: 11 },
-    { ...unsent, [mark]: 10 },
-    { ...sent, [mark]: 10 },
+    { ...unsentStatus, [markColumn]: 10, lastTime: 9 },
+    { ...unsentStatus, [markColumn]: 10, lastTime: 11 },
+    { ...unsentStatus, [markColumn]: 10 },
+    { ...uploadedStatus, [markColumn]: 10 },
   ])
-  expect(remainingRows.map((row) => [row.uploadStatus, row[mark]])).toEqual([
+  expect(remainingRows.map((row) => [row.uploadStatus, row[markColumn]])).toEqual([
     ['已上传', null],
     ['未上传', 10],
     ['未上传', 10],
@@ -222,7 +222,7 @@ it('marks reverted rows as uploaded unless they were edited since', async () => 
   ])
 })
 
-it('corrects unsent contracts and archives of an earlier version', async () => {
+it('corrects unsent contracts and archives of version 1.1.12', async () => {
   await createOldDatabase('1.1.12')
   await initTable('familyFile')
   await initTable('profile')
@@ -247,10 +247,10 @@ it('corrects unsent contracts and archives of an earlier version', async () => {
   await addModel('familyFile', [
     {
       id: 1,
-      ...unsent,
+      ...unsentStatus,
       data: JSON.stringify({ remark: '', contractFormList: [renewedContract, null, sentContract] }),
     },
-    { id: 2, ...unsent, data: 'unreadable' },
+    { id: 2, ...unsentStatus, data: 'unreadable' },
   ])
   const personalContracts = ['', '1734567890123456780'].map((id) => ({
     id,
@@ -265,13 +265,13 @@ it('corrects unsent contracts and archives of an earlier version', async () => {
       data: JSON.stringify(contract),
     })),
   )
-  const mark = 'syncOrphanRevertedToNotUploadedAt'
+  const markColumn = 'syncOrphanRevertedToNotUploadedAt'
   const reason = '家庭档案还没有编号，重新上传个人档案后由服务器编号'
-  await addModel('profile', { id: 1, ...unsent, reason, [mark]: -10 })
+  await addModel('profile', { id: 1, ...unsentStatus, reason, [markColumn]: -10 })
   await prepareDatabase()
 
-  const [household, unreadable] = await findModel('familyFile')
-  expect(JSON.parse(String(household!.data))).toEqual({
+  const [householdRow, unreadableRow] = await findModel('familyFile')
+  expect(JSON.parse(String(householdRow!.data))).toEqual({
     remark: '',
     contractFormList: [
       { ...renewedContract, ...createContractEnd(''), contractItemList: createContractMembers(0) },
@@ -279,14 +279,14 @@ it('corrects unsent contracts and archives of an earlier version', async () => {
       sentContract,
     ],
   })
-  expect(unreadable!.data).toBe('unreadable')
+  expect(unreadableRow!.data).toBe('unreadable')
   const contracts = await findModel('personSign')
   expect(contracts.map(({ data }) => JSON.parse(String(data)))).toEqual([
     { id: '', signingStatus: '', ...createContractEnd('') },
     personalContracts[1],
   ])
   expect(await findModel('profile')).toMatchObject([
-    { ...unsent, reason: DOUBT_REASONS.unnumbered, [mark]: null },
+    { ...unsentStatus, reason: DOUBT_REASONS.unnumbered, [markColumn]: null },
   ])
 })
 
@@ -294,22 +294,29 @@ it('clears the date of first visits that no doctor has filled in', async () => {
   await createOldDatabase('1.1.13')
   await initTable('followUp')
   const data = JSON.stringify({ firstFollowUp: true, followupDate: '2026-05-01' })
-  const untouched = { type: 1, followupDate: 1, nextFlupDate: 1, compeleteRate: '10', ...unsent, data }
+  const untouchedVisit = {
+    type: 1,
+    followupDate: 1,
+    nextFlupDate: 1,
+    compeleteRate: '10',
+    ...unsentStatus,
+    data,
+  }
   const rows = [
-    untouched,
-    { ...untouched, uploadStatus: '上传失败', reason: '症状不能为空' },
-    { ...untouched, ...sent, itemId: 7 },
-    { ...untouched, data: '{"systolicPress":"130"}' },
-    { ...untouched, data: '{"firstFollowUp":tr' },
+    untouchedVisit,
+    { ...untouchedVisit, uploadStatus: '上传失败', reason: '症状不能为空' },
+    { ...untouchedVisit, ...uploadedStatus, itemId: 7 },
+    { ...untouchedVisit, data: '{"systolicPress":"130"}' },
+    { ...untouchedVisit, data: '{"firstFollowUp":tr' },
     // Filled in from a check-up.
-    { ...untouched, nextFlupDate: 2, compeleteRate: '40' },
+    { ...untouchedVisit, nextFlupDate: 2, compeleteRate: '40' },
   ]
   await addModel(
     'followUp',
     rows.map((row, i) => ({ id: i + 1, ...row })),
   )
   await prepareDatabase()
-  const dueVisit = { ...unsent, followupDate: null, nextFlupDate: 1 }
+  const dueVisit = { ...unsentStatus, followupDate: null, nextFlupDate: 1 }
   const remainingVisits = await findModel<{ data: string }>('followUp')
   expect(remainingVisits).toMatchObject([dueVisit, { ...dueVisit, reason: '' }, ...rows.slice(2)])
   expect(JSON.parse(remainingVisits[0]!.data)).toEqual({ firstFollowUp: true, followupDate: '' })

@@ -17,7 +17,7 @@ async function openAndMigrate(): Promise<void> {
   await reserveRowIds()
 }
 
-/** Ignores errors: the request log isn't written yet. */
+/** Ignores errors, because the application also works without this index. */
 const ensureRequestLogIndex = () => createIndex('requestLog', 'idx_requestLog_time', ['time']).catch(() => {})
 
 export async function prepareDatabase(): Promise<void> {

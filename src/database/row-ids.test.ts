@@ -9,11 +9,11 @@ it('generates row IDs that no row has, even after the clock was set back', async
   await prepareDatabase()
   await addModel('profile', [{ id: Date.now() + 3_600_000 }, { residentName: '王秀英' }])
   await prepareDatabase()
-  const [last] = await sqlModel<{ id: number }>('SELECT max(id) AS id FROM profile')
-  expect(generateLocalRowId()).toBe(last!.id + 1)
+  const [lastRow] = await sqlModel<{ id: number }>('SELECT max(id) AS id FROM profile')
+  expect(generateLocalRowId()).toBe(lastRow!.id + 1)
 })
 
-it('gives a record without a row ID one that no other record gets', async () => {
+it('generates a unique row ID for a record without one', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   installTestPlatform()
   await prepareDatabase()

@@ -1,6 +1,6 @@
 /**
- * Every table of the local database, with its columns in order. Existing databases get a new column at their next start.
- * No column is ever removed or changes its type.
+ * The tables of the local database, with their columns in order. Existing databases get a new column at their next
+ * start. No column is ever removed or changes its type.
  */
 
 export type ColumnType = 'number' | 'text' | 'date'
@@ -49,7 +49,7 @@ const softDeleteColumns = {
 const recordColumns = { digest: 'number', data: 'text', serverData: 'text' } as const
 
 /** Returns two columns for each question: the answer and its score. */
-const answers = <Item extends string>(...items: Item[]) =>
+const answerColumns = <Item extends string>(...items: Item[]) =>
   Object.fromEntries(
     items.flatMap((item) => [
       [`${item}Result`, 'text'],
@@ -138,10 +138,38 @@ export const model = {
     ...number('hx'),
     ...text('barcodeNum', 'certNumId', 'residentName', 'assesTime', 'sex', 'age', 'height', 'weight'),
     ...text('waistline', 'assesDoc', 'assesDocId'),
-    ...answers('energy', 'fatigue', 'shortness', 'weak', 'unhappy', 'tension', 'animation', 'easyScare'),
-    ...answers('weight', 'eyes', 'motion', 'waist', 'frigid', 'colds', 'rhinobyon', 'snore', 'drugallergy'),
-    ...answers('urticaria', 'bruising', 'grasp', 'orald', 'numbness', 'hairoil', 'complexion', 'eczema'),
-    ...answers('oraldry', 'bitter', 'abdomen', 'cool', 'excrement', 'drystool', 'fur', 'vein'),
+    ...answerColumns(
+      'energy',
+      'fatigue',
+      'shortness',
+      'weak',
+      'unhappy',
+      'tension',
+      'animation',
+      'easyScare',
+    ),
+    ...answerColumns(
+      'weight',
+      'eyes',
+      'motion',
+      'waist',
+      'frigid',
+      'colds',
+      'rhinobyon',
+      'snore',
+      'drugallergy',
+    ),
+    ...answerColumns(
+      'urticaria',
+      'bruising',
+      'grasp',
+      'orald',
+      'numbness',
+      'hairoil',
+      'complexion',
+      'eczema',
+    ),
+    ...answerColumns('oraldry', 'bitter', 'abdomen', 'cool', 'excrement', 'drystool', 'fur', 'vein'),
     ...text('bodyType', 'reason', 'statusName'),
     ...number('examDateTamp'),
     ...softDeleteColumns,

@@ -12,7 +12,7 @@ export interface DeletionNote {
   [detail: string]: unknown
 }
 
-/** Leaves out deleted rows. Every query of business tables needs this condition. */
+/** Matches rows that aren't deleted. Every query of business tables needs this condition. */
 export const notDeletedCondition = (alias = ''): string => `(${alias && `${alias}.`}is_deleted IS NOT 1)`
 
 /** Counts the rows that aren't deleted. */
@@ -23,7 +23,7 @@ export async function countRows(table: string, condition = 'true'): Promise<numb
   return row?.count ?? 0
 }
 
-/** Marks all matching rows as deleted and returns their number. In a transaction, pass its `operations`. */
+/** Marks all matching rows as deleted and returns their number. In a transaction, pass its `tx` as `operations`. */
 export function softDeleteModel(
   table: BusinessTableName,
   where: string,

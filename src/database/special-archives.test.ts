@@ -14,10 +14,10 @@ const readStoredEntries = () => JSON.parse(String(platform.storage.get(key)))
 beforeEach(() => void installTestPlatform())
 
 it('keeps one entry per resident, the newest first', () => {
-  const first = { certNumId: 'A', year: 1 }
-  expect(upsertSpecialArchiveStorageEntry(key, first)).toEqual([first])
+  const firstEntry = { certNumId: 'A', year: 1 }
+  expect(upsertSpecialArchiveStorageEntry(key, firstEntry)).toEqual([firstEntry])
 
-  platform.storage.set(key, JSON.stringify([first, { certNumId: 1 }, first]))
+  platform.storage.set(key, JSON.stringify([firstEntry, { certNumId: 1 }, firstEntry]))
   upsertSpecialArchiveStorageEntry(key, { certNumId: '1', year: 2 })
   upsertSpecialArchiveStorageEntry(key, { certNumId: 'A', year: 3 })
   expect(readStoredEntries()).toEqual([
@@ -37,15 +37,15 @@ it('recognises a resident whose ID number ends in a lower-case x', () => {
 })
 
 it('shows and deletes duplicate entries of a resident as one', () => {
-  const [newer, older, other] = [
+  const [newerEntry, olderEntry, otherEntry] = [
     { certNumId: '1X', year: 2 },
     { certNumId: '1x', year: 1 },
     { certNumId: '2' },
   ]
-  platform.storage.set(key, JSON.stringify([newer, other, older]))
-  expect(readSpecialArchives(key)).toEqual([newer, other])
+  platform.storage.set(key, JSON.stringify([newerEntry, otherEntry, olderEntry]))
+  expect(readSpecialArchives(key)).toEqual([newerEntry, otherEntry])
   deleteSpecialArchive(key, '1x')
-  expect(readStoredEntries()).toEqual([other])
+  expect(readStoredEntries()).toEqual([otherEntry])
 })
 
 it('keeps all entries without an ID number', () => {

@@ -25,16 +25,16 @@ export function parseSpecialArchiveStorageRows(
   key: SpecialArchiveKey,
 ): SpecialArchiveEntry[] {
   if (isBlank(stored)) return []
-  let rows = stored
+  let entries = stored
   if (typeof stored === 'string') {
     try {
-      rows = JSON.parse(stored)
+      entries = JSON.parse(stored)
     } catch (cause) {
       throw new Error(`专档名单 ${key} 不是合法 JSON，已拒绝写入（防整表覆盖丢失）`, { cause })
     }
   }
-  if (!Array.isArray(rows)) throw new Error(`专档名单 ${key} 内容不是数组，已拒绝写入（防整表覆盖丢失）`)
-  return rows
+  if (!Array.isArray(entries)) throw new Error(`专档名单 ${key} 内容不是数组，已拒绝写入（防整表覆盖丢失）`)
+  return entries
 }
 
 const readEntries = (key: SpecialArchiveKey) => parseSpecialArchiveStorageRows(platform.storage.get(key), key)
@@ -47,7 +47,7 @@ export const readSpecialArchives = (key: SpecialArchiveKey): SpecialArchiveEntry
   uniqueBy(readEntries(key), (entry) => normalizeIdNumber(entry.certNumId) || entry)
 
 /** Replaces each entry with the result of `updateEntry`, and deletes the entry if the result is undefined. */
-export function changeSpecialArchives(
+export function updateSpecialArchives(
   key: SpecialArchiveKey,
   updateEntry: (entry: SpecialArchiveEntry) => SpecialArchiveEntry | undefined,
 ): void {
@@ -64,11 +64,13 @@ const getSentStorageKey = (key: SpecialArchiveKey) => `${key}Sent`
 const readSentIdNumbers = (key: SpecialArchiveKey): string[] =>
   (platform.storage.get(getSentStorageKey(key)) as string[] | undefined) ?? []
 
-/** Tells whether the server has the resident's archive. Uploaded archives are removed from the list. */
+/** Returns true if the resident's archive was uploaded, which has removed it from the list. */
 export const wasSpecialArchiveSent = (key: SpecialArchiveKey, certNumId: string | number): boolean =>
   readSentIdNumbers(key).includes(normalizeIdNumber(certNumId))
 
-/** Shown when the doctor creates an archive that was uploaded before: the device no longer has its values. */
+/**
+ * Shown when the doctor creates an archive that was uploaded before. The device no longer has the values of that one.
+ */
 export const REPLACES_SENT_ARCHIVE_MESSAGE = '平台上已有这份专档，上传后会被现在填写的整份代替'
 
 export const markSpecialArchivesSent = (key: SpecialArchiveKey, certNumIds: readonly unknown[]): void =>
@@ -78,7 +80,7 @@ export const markSpecialArchivesSent = (key: SpecialArchiveKey, certNumIds: read
 
 export function deleteSpecialArchive(key: SpecialArchiveKey, certNumId: string | number): void {
   const isSameResident = belongsTo(certNumId)
-  changeSpecialArchives(key, (entry) => (isSameResident(entry) ? undefined : entry))
+  updateSpecialArchives(key, (entry) => (isSameResident(entry) ? undefined : entry))
 }
 
 export const findSpecialArchive = (
@@ -88,9 +90,9 @@ export const findSpecialArchive = (
 
 function saveAtTop(key: SpecialArchiveKey, entry: SpecialArchiveEntry): SpecialArchiveEntry[] {
   const isSameResident = belongsTo(entry.certNumId)
-  const rows = [entry, ...readEntries(key).filter((row) => !isSameResident(row))]
-  platform.storage.set(key, JSON.stringify(rows))
-  return rows
+  const entries = [entry, ...readEntries(key).filter((existingEntry) => !isSameResident(existingEntry))]
+  platform.storage.set(key, JSON.stringify(entries))
+  return entries
 }
 
 /** Puts the entry first in the list, in place of the resident's former one. Returns the new list. */

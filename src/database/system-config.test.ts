@@ -5,11 +5,11 @@ import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { getSystemConfig, saveSystemConfig, syncLocalToSQLite } from './system-config'
 
-const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
+const errorLog = vi.spyOn(console, 'error').mockImplementation(() => {})
 
 beforeEach(async () => {
   installTestPlatform()
-  errors.mockClear()
+  errorLog.mockClear()
   await openDatabase()
   await initTable('system_config')
 })
@@ -47,8 +47,8 @@ it('keeps the value in the storage and secrets out of the log when the table can
   }
   expect(await saveSystemConfig('loginInfo', { account: 'a', passwordMd5: '5f4dcc3b' })).toBe(false)
   expect(platform.storage.get('loginInfo')).toContain('5f4dcc3b')
-  expect(errors).toHaveBeenCalled()
-  expect(errors.mock.calls.flat().map(String).join()).not.toContain('5f4dcc3b')
+  expect(errorLog).toHaveBeenCalled()
+  expect(errorLog.mock.calls.flat().map(String).join()).not.toContain('5f4dcc3b')
 })
 
 it('copies the settings from the storage to the table', async () => {

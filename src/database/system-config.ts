@@ -1,4 +1,4 @@
-/** Copies the most important settings to the table `system_config`, in case the device clears the key-value storage. */
+/** Stores settings in the table `system_config` as well, in case the device clears the key-value storage. */
 import { maskSecrets } from '@/common/mask'
 import { isBlank } from '@/common/values'
 import { platform } from '@/platform'
@@ -13,7 +13,7 @@ const writeConfigRow = (key: string, text: string) =>
     [key, text, Date.now()],
   )
 
-/** Returns false if the table couldn't be written. The value is in the storage nevertheless. */
+/** Saves a setting in the storage and in the table. Returns false if the table can't be written. */
 export async function saveSystemConfig(key: string, value: unknown): Promise<boolean> {
   try {
     const text = JSON.stringify(value)

@@ -7,14 +7,14 @@ const SQL_TYPES = { number: 'numeric', date: 'timestamp', text: 'varchar' }
 const toColumnRules = (column: Column): ColumnRules =>
   typeof column === 'string' ? { type: column } : column
 
-function buildColumnSql(column: Column, isOnlyPrimaryKey: boolean): string {
-  const { type, primaryKey, autoIncrement, notNull, unique, default: value } = toColumnRules(column)
+function buildColumnSql(column: Column, hasSinglePrimaryKey: boolean): string {
+  const { type, primaryKey, autoIncrement, notNull, unique, default: defaultValue } = toColumnRules(column)
   const isAutoIncrement = autoIncrement && type === 'number'
   return [
     isAutoIncrement ? 'INTEGER PRIMARY KEY AUTOINCREMENT' : SQL_TYPES[type],
-    primaryKey && !autoIncrement && isOnlyPrimaryKey && 'PRIMARY KEY',
+    primaryKey && !autoIncrement && hasSinglePrimaryKey && 'PRIMARY KEY',
     notNull && 'NOT NULL',
-    value && `DEFAULT ${value}`,
+    defaultValue && `DEFAULT ${defaultValue}`,
     unique && 'UNIQUE',
   ]
     .filter(Boolean)
@@ -35,11 +35,11 @@ export const buildCreateIndexSql = (table: string, name: string, columns: readon
 
 /**
  * Returns a column's type for `ALTER TABLE … ADD COLUMN`. SQLite can't add unique columns, so `unique` is ignored. It
- * also refuses a primary key.
+ * also refuses primary keys, so adding one fails.
  */
 export function buildAddColumnType(column: Column): string {
-  const { type, primaryKey, default: value } = toColumnRules(column)
+  const { type, primaryKey, default: defaultValue } = toColumnRules(column)
   if (primaryKey) return `${SQL_TYPES[type]} PRIMARY KEY`
-  if (value === undefined || value === null) return SQL_TYPES[type]
-  return `${SQL_TYPES[type]} DEFAULT ${typeof value === 'string' ? quote(value) : value}`
+  if (defaultValue === undefined || defaultValue === null) return SQL_TYPES[type]
+  return `${SQL_TYPES[type]} DEFAULT ${typeof defaultValue === 'string' ? quote(defaultValue) : defaultValue}`
 }

@@ -3,8 +3,8 @@ import { isBlank } from '@/common/values'
 import type { BusinessTable } from './business-tables'
 
 /**
- * The column with the time at which a synchronisation didn't return an uploaded row. It becomes negative when the row no
- * longer counts as reverted, such as after an edit, but the server may still have another version.
+ * Column with the time at which a synchronisation didn't return an uploaded row, and set it back to "未上传". It is
+ * negative if the row isn't reverted, such as after an edit, but the server may still have another version.
  */
 export const REVERT_MARK_COLUMN = 'syncOrphanRevertedToNotUploadedAt'
 
@@ -13,7 +13,8 @@ export const buildMissingRowCondition = ({ hasRevertMark }: BusinessTable): stri
   hasRevertMark ? `CAST(ifnull(${REVERT_MARK_COLUMN}, 0) AS INTEGER) != 0` : 'false'
 
 /**
- * Matches rows that count as unsent only because a synchronisation didn't return them, and that weren't edited since.
+ * Matches reverted rows. They count as unsent only because a synchronisation didn't return them, and weren't edited
+ * since.
  */
 export function buildRevertedRowCondition({ status, hasRevertMark, hasLastTime }: BusinessTable): string {
   if (!hasRevertMark) return 'false'
@@ -34,7 +35,7 @@ export const buildDueVisitCondition = ({ linkKey, status }: BusinessTable): stri
         AND iif(json_valid(data), data ->> '$.firstFollowUp', 0) IS 1)`
     : 'false'
 
-/** Checks the same for a row that was read, with `firstFollowUp` from its record. */
+/** Does the same as `buildDueVisitCondition` for a row in memory. `firstFollowUp` comes from its record. */
 export const isDueVisitRow = (
   { followupDate, uploadStatus, itemId }: Record<'followupDate' | 'uploadStatus' | 'itemId', unknown>,
   firstFollowUp: unknown,

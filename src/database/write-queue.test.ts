@@ -28,7 +28,7 @@ it('rolls back a failed transaction but not the writes of others', async () => {
   expect(await readNames()).toEqual(['B'])
 })
 
-it('keeps a transaction’s other writes when its body catches the failure of a list', async () => {
+it('keeps a transaction’s other writes when a list can’t be inserted and its body catches the error', async () => {
   const result = await runInTransaction(async (tx) => {
     await tx.addModel('visit', { name: 'A' })
     await tx.addModel('visit', [{ name: 'B' }, { name: null }]).catch(() => {})
@@ -60,9 +60,9 @@ it('fails a transaction that waits for a queued write, and then runs that write'
       lateError = error
     })
   })
-  const outcome = expect(transaction).rejects.toThrow('only with the operations that it is given')
+  const rejection = expect(transaction).rejects.toThrow('only with the operations that it is given')
   await vi.advanceTimersByTimeAsync(10_000)
-  await outcome
+  await rejection
   expect(lateError).toMatchObject({ message: expect.stringContaining('The transaction is over') })
   expect(await readNames()).toEqual(['B'])
 })
@@ -81,9 +81,9 @@ it.each([
     },
     { retry },
   )
-  const settled = transaction.catch(() => {})
+  const settledTransaction = transaction.catch(() => {})
   await vi.advanceTimersByTimeAsync(400)
-  await settled
+  await settledTransaction
   expect(attemptCount).toBe(attempts)
   expect(await readNames()).toEqual(stored)
 })
@@ -91,9 +91,9 @@ it.each([
 it('rolls back a transaction that began although its start timed out', async () => {
   const { run } = platform.sqlite
   platform.sqlite.run = async (name, sql, values) => {
-    const changed = await run(name, sql, values)
+    const changedCount = await run(name, sql, values)
     if (sql === 'BEGIN IMMEDIATE') throw new Error('timeout')
-    return changed
+    return changedCount
   }
   await expect(runInTransaction((tx) => tx.addModel('visit', { name: 'A' }))).rejects.toThrow('timeout')
   platform.sqlite.run = run
@@ -101,7 +101,7 @@ it('rolls back a transaction that began although its start timed out', async () 
   expect(await readNames()).toEqual(['B'])
 })
 
-it('stores nothing of an interrupted transaction', async () => {
+it('stores nothing of a transaction if the database is reopened meanwhile', async () => {
   const transaction = runInTransaction(async (tx) => {
     await tx.addModel('visit', { name: 'A' })
     await openDatabase()

@@ -36,7 +36,7 @@ function createQueue() {
 
 const writeQueue = createQueue()
 
-/** Queued writes also wait until the database is prepared. */
+/** Runs a write after all earlier ones, and after the preparation of the database. */
 export const enqueueSqliteWriteTask = <T>(task: () => T | Promise<T>): Promise<T> =>
   writeQueue.enqueue(async () => {
     await waitForPreparation()

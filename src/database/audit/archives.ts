@@ -43,7 +43,7 @@ export function planArchiveCleanup(archives: readonly AuditArchive[], limits: Pa
   return { remove: archivesToRemove, keep: archivesToKeep }
 }
 
-/** Only logs a failure, because the next start tries again. */
+/** Deletes the archives beyond the limits. A failure is only logged, because the next start tries again. */
 export async function cleanupAuditArchives(): Promise<void> {
   try {
     const archives = await listArchives()

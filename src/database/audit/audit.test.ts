@@ -12,7 +12,7 @@ import { flushAuditLogs, recordAuditLog } from './log'
 import { editModelWithAudit } from './operations'
 import { initAuditLogSystem } from './start'
 
-const DAY = 86_400_000
+const DAY_MS = 86_400_000
 let documents: Map<string, string>
 
 beforeEach(async () => {
@@ -78,15 +78,15 @@ it('records the requested ID when a deletion matches no row', async () => {
 
 it('writes ten entries at once, and fewer after a short delay', async () => {
   const events = Array.from({ length: 12 }, (_, i) => ({ recordId: `${i}`, newData: '长'.repeat(9_000) }))
-  const recorded = events.map((event) =>
+  const results = events.map((event) =>
     recordAuditLog({ actionType: 'insert', tableName: 'profile', ...event }),
   )
-  expect(await Promise.all(recorded)).toEqual(events.map(() => true))
+  expect(await Promise.all(results)).toEqual(events.map(() => true))
   await vi.advanceTimersByTimeAsync(299)
   expect(await countEntries()).toBe(10)
-  const all = await readEntries()
-  expect(all.map((entry) => entry.record_id)).toEqual(events.map(({ recordId }) => recordId))
-  expect(all[0]!.new_data).toBe(`${'长'.repeat(8_000)}...[已截断]`)
+  const entries = await readEntries()
+  expect(entries.map((entry) => entry.record_id)).toEqual(events.map(({ recordId }) => recordId))
+  expect(entries[0]!.new_data).toBe(`${'长'.repeat(8_000)}...[已截断]`)
 })
 
 it('keeps the other entries when one can’t be written', async () => {
@@ -109,7 +109,7 @@ it('lists the fields that an update changed', async () => {
 })
 
 async function addOldEntries(count: number, daysAgo: number) {
-  const create_time = Date.now() - daysAgo * DAY
+  const create_time = Date.now() - daysAgo * DAY_MS
   const entry = { action_type: 'delete', table_name: 'profile', old_data: 'x'.repeat(750), create_time }
   await addModel(
     'audit_log',
@@ -120,11 +120,13 @@ async function addOldEntries(count: number, daysAgo: number) {
 it('deletes old entries once a day, shortly after the start', async () => {
   await addOldEntries(5_001, 31)
   await addOldEntries(2, 29)
-  const errors = [31, 29].map((days) => ({ create_time: new Date(Date.now() - days * DAY).toISOString() }))
-  await addModel('systemErrorLog', errors)
+  const errorRows = [31, 29].map((days) => ({
+    create_time: new Date(Date.now() - days * DAY_MS).toISOString(),
+  }))
+  await addModel('systemErrorLog', errorRows)
   await vi.advanceTimersByTimeAsync(5_000)
   expect(await countEntries()).toBe(2)
-  expect(await findModel('systemErrorLog')).toMatchObject([errors[1]!])
+  expect(await findModel('systemErrorLog')).toMatchObject([errorRows[1]!])
 
   await addOldEntries(1, 31)
   await initAuditLogSystem()
@@ -132,7 +134,7 @@ it('deletes old entries once a day, shortly after the start', async () => {
   expect(await countEntries()).toBe(3)
 
   // With the clock set back, the last clean-up lies in the future and doesn't count.
-  vi.setSystemTime(Date.now() - 2 * DAY)
+  vi.setSystemTime(Date.now() - 2 * DAY_MS)
   await addOldEntries(1, 31)
   await initAuditLogSystem()
   await vi.advanceTimersByTimeAsync(5_000)
@@ -143,16 +145,16 @@ it.each([
   ['moves entries to a file', {}, false, 10, 1],
   ['keeps entries when the file can’t be written', {}, true, 100, 0],
   ['deletes entries when archives are switched off', { archiveEnabled: false }, false, 10, 0],
-])('shrinks a log that is too large: %s', async (_where, options, fileFails, left, files) => {
+])('shrinks a log that is too large: %s', async (_what, options, fileFails, remainingCount, archiveCount) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   await addOldEntries(90, 2)
   await addOldEntries(10, 1)
   await saveSystemConfig('auditLogConfig', { maxSizeBytes: 12_500, ...options })
   if (fileFails) platform.files.append = () => Promise.reject(new Error('disk full'))
   await cleanupAuditLogs()
-  expect(await countEntries()).toBe(left)
+  expect(await countEntries()).toBe(remainingCount)
   const archives = [...documents].filter(([path]) => path.startsWith('audit_archive/audit_log_'))
-  expect(archives.map(([, text]) => JSON.parse(text).length)).toEqual(files ? [90] : [])
+  expect(archives.map(([, text]) => JSON.parse(text).length)).toEqual(archiveCount ? [90] : [])
 })
 
 it.each([
@@ -161,9 +163,13 @@ it.each([
   ['those beyond the maximum number', { archiveMaxFiles: 2 }, [1, 2]],
   ['those beyond the maximum size, but not the newest', { archiveMaxBytes: 5 }, [1]],
   ['none without limits', {}, [1, 2, 3, 4]],
-])('selects archives to remove: %s', (_what, limits, kept) => {
-  const archives = [1, 4, 2, 3].map((days) => ({ name: `${days}`, size: 10, time: Date.now() - days * DAY }))
+])('selects archives to remove: %s', (_what, limits, keptDays) => {
+  const archives = [1, 4, 2, 3].map((days) => ({
+    name: `${days}`,
+    size: 10,
+    time: Date.now() - days * DAY_MS,
+  }))
   const { keep, remove } = planArchiveCleanup(archives, limits)
-  expect(keep.map(({ name }) => Number(name)).sort()).toEqual(kept)
-  expect(remove).toHaveLength(4 - kept.length)
+  expect(keep.map(({ name }) => Number(name)).sort()).toEqual(keptDays)
+  expect(remove).toHaveLength(4 - keptDays.length)
 })

@@ -13,7 +13,7 @@ export const LAST_CLEANUP_KEY = 'auditLogLastCleanup'
 const DELETE_BATCH = 5_000
 const TRIM_MAX_ROWS = 2_000
 
-export interface AuditCleanup {
+export interface AuditCleanupResult {
   deletedByTime: number
   archived: number
   deletedBySize: number
@@ -33,8 +33,8 @@ export async function estimateTableSize(): Promise<number> {
   return size?.bytes ?? 0
 }
 
-/** Also cleans the error log, which stores its times as text. */
-async function deleteExpired({ retentionDays }: AuditConfig, result: AuditCleanup): Promise<void> {
+/** Deletes expired entries, also from the error log, which stores its times as text. */
+async function deleteExpired({ retentionDays }: AuditConfig, result: AuditCleanupResult): Promise<void> {
   if (retentionDays <= 0) return
   const cutoff = getTrustedTime() - retentionDays * DAY_MS
   await executeSql('DELETE FROM systemErrorLog WHERE create_time < ?', [new Date(cutoff).toISOString()])
@@ -50,7 +50,7 @@ async function deleteExpired({ retentionDays }: AuditConfig, result: AuditCleanu
 /** Removes a limited number of rows, so a log that is far too large shrinks over several runs. */
 async function trimToSize(
   { maxSizeBytes, archiveEnabled }: AuditConfig,
-  result: AuditCleanup,
+  result: AuditCleanupResult,
 ): Promise<void> {
   const bytes = maxSizeBytes > 0 ? await estimateTableSize() : 0
   if (bytes <= maxSizeBytes) return
@@ -66,8 +66,8 @@ async function trimToSize(
   ])
 }
 
-/** Returns the number of removed entries, even if a step fails. */
-export async function cleanupAuditLogs(): Promise<AuditCleanup> {
+/** Returns how many entries were removed, even if a step fails. */
+export async function cleanupAuditLogs(): Promise<AuditCleanupResult> {
   const result = { deletedByTime: 0, archived: 0, deletedBySize: 0 }
   await flushAuditLogs()
   const config = await loadAuditConfig()

@@ -22,7 +22,7 @@ export type AuditConfig = typeof DEFAULT_CONFIG
 
 let loadedConfig = DEFAULT_CONFIG
 
-/** Returns the configuration as last loaded. */
+/** Returns the configuration as it was last loaded. */
 export const getAuditConfigSync = (): AuditConfig => loadedConfig
 
 export async function loadAuditConfig(): Promise<AuditConfig> {

@@ -2,7 +2,7 @@ import { platform } from '@/platform'
 
 let cachedDeviceInfo = ''
 
-/** Returns the device as JSON text, or an empty text if it can't be read. */
+/** Returns the device's model and system as JSON text, or an empty text if they can't be read. */
 export async function getDeviceInfo(): Promise<string> {
   if (cachedDeviceInfo) return cachedDeviceInfo
   try {

@@ -30,7 +30,7 @@ type AuditEntry = Record<string, string | number>
 let pendingEntries: AuditEntry[] = []
 let flushTimer: ReturnType<typeof setTimeout> | undefined
 
-function currentUser() {
+function getCurrentUser() {
   const user = getUserInfo()
   const doctor = user.doctorInfo
   const accounts = [getLoginInfo().account, user.account]
@@ -47,7 +47,7 @@ async function createEntry(event: AuditEvent): Promise<AuditEntry> {
   const diff = actionType === 'update' ? computeDiff(oldData, newData) : []
   const now = Date.now()
   return {
-    ...currentUser(),
+    ...getCurrentUser(),
     action_type: actionType,
     table_name: tableName,
     record_id: recordId,

@@ -34,9 +34,9 @@ const TABLES_WITH_AUDITED_QUERIES = [
 ]
 
 export interface AuditOptions {
-  /** The values for the question marks of the condition. */
+  /** Values for the question marks of the condition. */
   values?: SqlParameters
-  /** The record before the change. It is read from the database if the caller doesn't have it. */
+  /** The record before the change. If it is missing, it is read from the database. */
   oldRecord?: DataRecord
   recordId?: string
   recordDesc?: string
@@ -53,8 +53,8 @@ export const shouldAutoAudit = (table: string, action: AuditAction): boolean =>
 /** Returns 42 for `id = 42`, and for `id = ?` with the value 42. */
 function findIdInCondition(condition: string, values: SqlParameters): string | undefined {
   let valueIndex = 0
-  const text = condition.replace(/\?/g, () => String(values[valueIndex++]))
-  return /(?:^|\s)(?:id|itemId|code)\s*=\s*['"]?([^'"\s]+)/i.exec(text)?.[1]
+  const conditionWithValues = condition.replace(/\?/g, () => String(values[valueIndex++]))
+  return /(?:^|\s)(?:id|itemId|code)\s*=\s*['"]?([^'"\s]+)/i.exec(conditionWithValues)?.[1]
 }
 
 const describeRecord = (record: DataRecord = {}, condition = '', values: SqlParameters = []) => ({
@@ -138,7 +138,9 @@ export async function findModelWithAudit(table: string, where = '', options: Aud
   return rows
 }
 
-/** Call it before the deletion, because it reads the row as it is now. */
+/**
+ * Records the deletion of rows by `softDeleteModel`. Call it before the deletion, because it reads the row as it is now.
+ */
 export async function recordSoftDeleteAudit(
   table: string,
   where: string,

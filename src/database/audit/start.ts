@@ -25,7 +25,7 @@ async function cleanUpOnceADay(): Promise<void> {
   await cleanupAuditArchives()
 }
 
-/** Call it once per start, after the database was opened. Returns false if there is no audit log. */
+/** Call it once per start, after the database was opened. Returns false if the audit log can't be created. */
 export async function initAuditLogSystem(): Promise<boolean> {
   try {
     await createAuditTable()

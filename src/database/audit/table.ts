@@ -1,6 +1,6 @@
 /**
- * Columns of the table `audit_log`, which records deletions and audited changes. It isn't part of the schema, because
- * only the audit writes to it.
+ * Columns of the table `audit_log`, which records deletions and audited changes. The audit log creates this table
+ * itself, so it isn't part of the schema.
  */
 export const AUDIT_LOG_COLUMNS = {
   id: 'INTEGER PRIMARY KEY AUTOINCREMENT',

@@ -53,32 +53,32 @@ const eraseRows = () =>
     DATABASE_PATH,
     'UPDATE sqlite_dbpage SET data = zeroblob(page_size) FROM pragma_page_size WHERE pgno > 1',
   )
-const markDamage = () => platform.storage.set('__db_corruption_detected__', '{"count":1}')
+const setCorruptionMarker = () => platform.storage.set('__db_corruption_detected__', '{"count":1}')
 
 const [firstRow, bothRows] = [[{ a: 'one' }], [{ a: 'one' }, { a: 'two' }]]
 
 it.each([
-  { name: 'keeps rows that were written after a leftover backup', backup: true, left: bothRows },
+  { name: 'keeps rows that were written after a leftover backup', backup: true, rows: bothRows },
   {
     name: 'replaces a damaged file with the backup',
     backup: true,
     damage: damageTable,
-    left: firstRow,
-    told: '完整备份',
+    rows: firstRow,
+    message: '完整备份',
   },
   {
     name: 'repairs damaged indexes without losing a row',
     damage: swapIndexes,
-    left: bothRows,
-    told: '能读出的数据',
+    rows: bothRows,
+    message: '能读出的数据',
   },
   {
     name: 'creates a new database if nothing can be read',
     damage: eraseRows,
-    left: 'no table',
-    told: '已新建数据库',
+    rows: 'no table',
+    message: '已新建数据库',
   },
-])('the check of the database file $name', async ({ backup, damage, left, told }) => {
+])('checks the database file: $name', async ({ backup, damage, rows, message }) => {
   await runStatements(
     DATABASE_PATH,
     'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)',
@@ -89,21 +89,21 @@ it.each([
   if (backup) await platform.sqlite.copy(DATABASE_PATH, VACUUM_BACKUP_PATH)
   await runStatements(DATABASE_PATH, "INSERT INTO t (a) VALUES ('two')")
   await damage?.()
-  if (damage) markDamage()
+  if (damage) setCorruptionMarker()
   device.documents.set('damaged/cut-off.db.part', 'the beginning of a copy')
   saveResumeCursor('t', { current: 4, account: 'a', posturl: 'http://server' })
 
   await checkDatabaseFile()
-  expect(await readRows()).toEqual(left)
+  expect(await readRows()).toEqual(rows)
   expect(await platform.sqlite.exists(VACUUM_BACKUP_PATH)).toBe(false)
   expect(readDatabaseCorruptionMarker()).toBeUndefined()
-  expect(getJournalDaysToCheck()).toBe(told ? 30 : 3)
-  expect(getResumeCursor('t')?.current).toBe(told ? undefined : 4)
+  expect(getJournalDaysToCheck()).toBe(message ? 30 : 3)
+  expect(getResumeCursor('t')?.current).toBe(message ? undefined : 4)
   expect(device.feedback.questions.map(({ content }) => content)).toEqual(
-    told ? [expect.stringContaining(told)] : [],
+    message ? [expect.stringContaining(message)] : [],
   )
   expect([...device.documents.keys()]).toEqual(
-    told ? [expect.stringMatching(/^damaged\/korvel-.*\.db$/)] : [],
+    message ? [expect.stringMatching(/^damaged\/korvel-.*\.db$/)] : [],
   )
 })
 
@@ -116,7 +116,7 @@ it('clears the digests of a repaired file, so that all records are compared with
     "INSERT INTO t VALUES ('one', 5)",
   )
   await swapIndexes()
-  markDamage()
+  setCorruptionMarker()
   await checkDatabaseFile()
   await platform.sqlite.open('test', DATABASE_PATH)
   expect(await platform.sqlite.query('test', 'SELECT * FROM t')).toEqual([{ a: 'one', digest: null }])
@@ -142,7 +142,7 @@ it.each([
   ],
   ['the first page of the file', buildErasePageSql('pageno = 1'), 2_000],
   ['a letter of a table definition', "UPDATE sqlite_schema SET sql = replace(sql, 'TABLE', 'T BLE')", 2_000],
-])('recovers all intact rows despite damage to %s', async (_, damage, least) => {
+])('recovers all intact rows despite damage to %s', async (_, damage, minRowCount) => {
   await openDatabase()
   for (const sql of [
     'PRAGMA page_size = 512',
@@ -157,10 +157,10 @@ it.each([
   await backUpDatabaseStructure()
   await closeDatabase()
   await runStatements(DATABASE_PATH, 'PRAGMA writable_schema = ON', damage)
-  markDamage()
+  setCorruptionMarker()
   await checkDatabaseFile()
   const remainingRows = await readRows()
-  expect(Array.isArray(remainingRows) && remainingRows.length).toBeGreaterThanOrEqual(least)
+  expect(Array.isArray(remainingRows) && remainingRows.length).toBeGreaterThanOrEqual(minRowCount)
   expect(Array.isArray(remainingRows) && remainingRows.length).toBeLessThanOrEqual(2_000)
   expect(device.feedback.questions).toMatchObject([{ content: expect.stringContaining('能读出的数据') }])
 })
@@ -200,10 +200,10 @@ it('keeps the damaged file and reports it once if restoring the backup is interr
 })
 
 it.each([
-  { name: 'reports a deleted database', wasThere: true, told: ['清理软件'] },
-  { name: 'reports nothing on a new device', wasThere: false, told: [] },
-])('the check of the database file $name', async ({ wasThere, told }) => {
-  if (wasThere) {
+  { name: 'reports a deleted database', existedBefore: true, messages: ['清理软件'] },
+  { name: 'reports nothing on a new device', existedBefore: false, messages: [] },
+])('checks the database file: $name', async ({ existedBefore, messages }) => {
+  if (existedBefore) {
     await openDatabase()
     await backUpDatabaseStructure()
     await closeDatabase()
@@ -214,9 +214,9 @@ it.each([
   await closeDatabase()
   await checkDatabaseFile()
   expect(device.feedback.questions.map(({ content }) => content)).toEqual(
-    told.map((text) => expect.stringContaining(text)),
+    messages.map((text) => expect.stringContaining(text)),
   )
-  expect(getJournalDaysToCheck()).toBe(wasThere ? 30 : 3)
+  expect(getJournalDaysToCheck()).toBe(existedBefore ? 30 : 3)
 })
 
 it('leaves the files unchanged when the device is full', async () => {
@@ -226,9 +226,9 @@ it('leaves the files unchanged when the device is full', async () => {
     "INSERT INTO t (a) VALUES ('one')",
   )
   await damageTable()
-  const remove = vi.spyOn(platform.sqlite, 'remove')
+  const removeFile = vi.spyOn(platform.sqlite, 'remove')
   vi.spyOn(platform.sqlite, 'salvage').mockRejectedValue(new Error('database or disk is full'))
   await expect(checkDatabaseFile()).rejects.toThrow('full')
-  expect(remove).not.toHaveBeenCalled()
+  expect(removeFile).not.toHaveBeenCalled()
   expect(device.documents.size).toBe(0)
 })

@@ -23,8 +23,8 @@ interface Replacement {
 }
 const REPLACEMENT_KEY = 'replacedDatabaseFile'
 /**
- * Set when the doctor has answered whether to recover records from the journal. Missing for a new database file, and
- * after the storage was lost.
+ * Set when the journal was searched and no record is missing any more. Not set for a new database file, and after the
+ * storage was lost.
  */
 const JOURNAL_CHECKED_KEY = 'journalCheckedForDatabase'
 const DEFAULT_JOURNAL_DAYS = 3
@@ -60,8 +60,8 @@ async function examineFile(path: string, check?: 'quick_check' | 'integrity_chec
 }
 
 /**
- * Damage may have changed texts unnoticed. Without digests, the next synchronisation compares every record with the
- * server's.
+ * Deletes the digests, so that the next synchronisation compares every record with the server's: damage may have changed
+ * texts unnoticed.
  */
 async function clearDigests(path: string): Promise<void> {
   const { sqlite } = platform
@@ -82,13 +82,13 @@ const isBackupSound = async () => (await examineFile(VACUUM_BACKUP_PATH, 'quick_
 
 async function prepareReplacement(damagedPath: string): Promise<ReplacementOutcome> {
   if (await isBackupSound()) return 'restored'
-  const rows = await platform.sqlite
+  const salvagedCount = await platform.sqlite
     .salvage(damagedPath, VACUUM_BACKUP_PATH, readDatabaseStructureBackup())
     .catch((error) => {
       if (isCorruption(error)) return 0
       throw error
     })
-  if (!rows || !(await isBackupSound())) return 'new'
+  if (!salvagedCount || !(await isBackupSound())) return 'new'
   await clearDigests(VACUUM_BACKUP_PATH)
   return 'rebuilt'
 }
@@ -110,8 +110,8 @@ async function showReplacementMessage(): Promise<void> {
 
 async function saveReplacement(replacement: Replacement): Promise<void> {
   const { storage } = platform
-  // An existing entry is kept: if an earlier start was ended here, the current file is only part of a copy, and the
-  // entry names the real original.
+  // Keeps an existing entry, because it names the original file. If an earlier start was interrupted, the file that is
+  // replaced now is only part of a copy.
   storage.set(REPLACEMENT_KEY, storage.get(REPLACEMENT_KEY) ?? replacement)
   storage.remove(JOURNAL_CHECKED_KEY)
   await storage.flush().catch(() => {})
@@ -124,7 +124,7 @@ async function replaceDamagedFile(damagedPath: string): Promise<void> {
   try {
     outcome = await prepareReplacement(damagedPath)
   } catch (error) {
-    // The damaged file is still in use, so every further start would leave another copy.
+    // Deletes the copy: the damaged file stays in place, so every further start would add another one.
     await files.remove(original)
     throw error
   }
@@ -145,7 +145,7 @@ export async function checkDatabaseFile(): Promise<void> {
   if (condition === 'damaged') await replaceDamagedFile(currentDatabase.path)
   else if (condition === 'missing' && (await sqlite.exists(NAMELESS_DATABASE_PATH)))
     await replaceDamagedFile(NAMELESS_DATABASE_PATH)
-  // Restores the backup again if an earlier start was ended while it did so.
+  // Restores the backup if an earlier start was interrupted while doing so.
   else if (condition !== 'sound' && (await isBackupSound()))
     await sqlite.copy(VACUUM_BACKUP_PATH, currentDatabase.path)
   else if (condition === 'missing' && readDatabaseStructureBackup())

@@ -22,7 +22,7 @@ afterEach(() => {
 })
 
 /** Returns the query function of a guarded service, which runs `query`. */
-function guardedQuery(query: () => Promise<never[]>, timeoutMs = 20_000) {
+function createGuardedQuery(query: () => Promise<never[]>, timeoutMs = 20_000) {
   const sqlite: SqliteService = { ...platform.sqlite, query }
   installSqliteGuard({ platform: { sqlite }, timeoutMs })
   return (sql: string) => sqlite.query('korvel', sql)
@@ -34,7 +34,7 @@ const resolveAfter = (ms: number) => () =>
   })
 
 it('fails a call that doesn’t return in time, and ignores its late result', async () => {
-  const query = guardedQuery(resolveAfter(25_000))
+  const query = createGuardedQuery(resolveAfter(25_000))
   const result = query('SELECT 1').catch((error) => error)
   await vi.advanceTimersByTimeAsync(30_000)
   expect(await result).toMatchObject({
@@ -46,14 +46,14 @@ it('fails a call that doesn’t return in time, and ignores its late result', as
 })
 
 it('accepts a result that arrives right after the device has slept', async () => {
-  const result = guardedQuery(resolveAfter(20_001))('SELECT 1')
+  const result = createGuardedQuery(resolveAfter(20_001))('SELECT 1')
   vi.setSystemTime(Date.now() + 3_600_000)
   await vi.advanceTimersByTimeAsync(20_001)
   expect(await result).toEqual([])
 })
 
 it('lets queries wait while the database is compacted', async () => {
-  const query = guardedQuery(resolveAfter(70_000))
+  const query = createGuardedQuery(resolveAfter(70_000))
   const work = runWithoutTimeouts(() => resolveAfter(60_000)())
   const result = query('SELECT 1')
   await vi.advanceTimersByTimeAsync(70_000)
@@ -67,33 +67,33 @@ it.each([
   ["CREATE INDEX IF NOT EXISTS 'a' ON 'b' (c)", 20_000],
   ['SELECT 1', 0],
 ])('never times out for %j with a timeout of %i ms', async (sql, timeoutMs) => {
-  const result = guardedQuery(resolveAfter(3_600_000), timeoutMs)(sql)
+  const result = createGuardedQuery(resolveAfter(3_600_000), timeoutMs)(sql)
   await vi.advanceTimersByTimeAsync(3_600_000)
   expect(await result).toEqual([])
 })
 
 it('wraps the database service only once', () => {
-  const target = { sqlite: { ...platform.sqlite } }
-  expect(installSqliteGuard({ platform: target })).toMatchObject({
+  const targetPlatform = { sqlite: { ...platform.sqlite } }
+  expect(installSqliteGuard({ platform: targetPlatform })).toMatchObject({
     patched: ['query', 'run', 'runMany', 'open', 'close'],
   })
-  const { query } = target.sqlite
-  expect(installSqliteGuard({ platform: target })).toMatchObject({ alreadyInstalled: true })
-  expect(installSqliteGuard({ platform: { ...target } })).toMatchObject({ patched: [] })
-  expect(target.sqlite.query).toBe(query)
+  const { query } = targetPlatform.sqlite
+  expect(installSqliteGuard({ platform: targetPlatform })).toMatchObject({ alreadyInstalled: true })
+  expect(installSqliteGuard({ platform: { ...targetPlatform } })).toMatchObject({ patched: [] })
+  expect(targetPlatform.sqlite.query).toBe(query)
 })
 
 it('records every corruption error and reports only the first', async () => {
-  const query = guardedQuery(async () => {
+  const query = createGuardedQuery(async () => {
     throw new Error(messages.shift())
   })
-  const damaged = 'database disk image is malformed'
+  const corruptionMessage = 'database disk image is malformed'
   const messages = [
     'no such table: a',
-    damaged,
+    corruptionMessage,
     'disk I/O error',
     'file is not a database',
-    ...Array(3).fill(damaged),
+    ...Array(3).fill(corruptionMessage),
   ]
   const errorCount = messages.length - 1
   await expect(query('SELECT 0')).rejects.toThrow('no such table')
@@ -103,6 +103,10 @@ it('records every corruption error and reports only the first', async () => {
   const marker = readDatabaseCorruptionMarker()
   expect(marker).toMatchObject({ count: errorCount })
   expect(marker?.samples).toHaveLength(5)
-  expect(marker?.samples[0]).toMatchObject({ method: 'query', sqlHead: 'SELECT 1', message: damaged })
+  expect(marker?.samples[0]).toMatchObject({
+    method: 'query',
+    sqlHead: 'SELECT 1',
+    message: corruptionMessage,
+  })
   expect(feedback.questions.map(({ title }) => title)).toEqual(['数据文件异常'])
 })

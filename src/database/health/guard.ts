@@ -121,11 +121,11 @@ async function withCorruptionReport<T>(
   }
 }
 
-/** Passes on the result, the error or the timeout, whichever comes first. */
+/** Creates the wrapper of a method. It passes on the result, the error or the timeout, whichever comes first. */
 const createGuard =
   (method: GuardedMethod) =>
   (operation: DatabaseCall, name: string, ...args: never[]): Promise<unknown> => {
-    // Other files are only opened to examine and repair them. That takes long, and damage is expected there.
+    // Doesn't guard other files. These are only opened for examination and repair, which take long and expect damage.
     if (name !== currentDatabase.name) return operation(name, ...args)
     const sql = STATEMENT_METHODS.some((statement) => statement === method) ? String(args[0]) : ''
     const startedAt = Date.now()
@@ -149,7 +149,7 @@ const createGuard =
     })
   }
 
-const guards = GUARDED_METHODS.map((method) => ({ method, around: createGuard(method) }))
+const guardWrappers = GUARDED_METHODS.map((method) => ({ method, wrapper: createGuard(method) }))
 
 export const getSqliteGuardStats = () => ({
   installed: guardState.installed,
@@ -174,8 +174,8 @@ export function installSqliteGuard({ platform: target = platform, timeoutMs }: G
   if (guardedPlatform === target) {
     return { installed: true, alreadyInstalled: true, timeoutMs: guardState.timeoutMs }
   }
-  const patchedMethods = guards
-    .filter(({ method, around }) => wrapMethod(service, method, around))
+  const patchedMethods = guardWrappers
+    .filter(({ method, wrapper }) => wrapMethod(service, method, wrapper))
     .map(({ method }) => method)
   guardedPlatform = target
   guardState.installed = true

@@ -27,7 +27,7 @@ export async function getJournalMode(): Promise<string | undefined> {
   }
 }
 
-/** Also compacts the database if it had a write-ahead log, to free the space of that file. */
+/** Also compacts the database if it had a write-ahead log. */
 export async function ensureDeleteJournalMode(): Promise<JournalModeResult> {
   const mode = await getJournalMode()
   if (!mode) return { success: false, changed: false, mode, message: '查询 journal_mode 失败' }

@@ -25,7 +25,7 @@ export interface DatabaseHealth {
 const formatFileSize = (bytes: number) =>
   bytes >= 1_048_576_000 ? `${(bytes / 1_073_741_824).toFixed(1)} GB` : `${(bytes / 1_048_576).toFixed(1)} MB`
 
-async function countRows(table: string): Promise<number> {
+async function countTableRows(table: string): Promise<number> {
   try {
     const [row] = await sqlModel(`SELECT count(*) AS cnt FROM ${quote(table)}`)
     return Number(row?.cnt ?? 0)
@@ -40,7 +40,7 @@ export async function getDatabaseHealth(): Promise<DatabaseHealth> {
     const { totalPages, pageSize } = await getDbSize()
     const tables: DatabaseHealth['tables'] = []
     for (const [name, label] of Object.entries(TABLE_LABELS)) {
-      tables.push({ name, label, count: await countRows(name) })
+      tables.push({ name, label, count: await countTableRows(name) })
     }
     return { fileSize: formatFileSize(totalPages * pageSize), totalPages, pageSize, tables }
   } catch {

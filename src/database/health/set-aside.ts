@@ -1,6 +1,6 @@
 /**
  * Copies of damaged database files that were replaced. An expert may recover more from them, so they are kept until the
- * doctor exports or deletes them.
+ * doctor deletes them.
  */
 import { formatDate } from '@/common/dates'
 import { type FileEntry, platform } from '@/platform'
@@ -8,25 +8,26 @@ import { type FileEntry, platform } from '@/platform'
 const DAMAGED_FILES_FOLDER = 'damaged'
 const PARTIAL_COPY_SUFFIX = '.part'
 
-const getPath = (name: string) => `${DAMAGED_FILES_FOLDER}/${name}`
+const getDamagedFilePath = (name: string) => `${DAMAGED_FILES_FOLDER}/${name}`
 
 /** Returns the path of the copy. */
 export async function copyDamagedDatabase(databasePath: string): Promise<string> {
-  const path = getPath(`korvel-${formatDate(new Date(), 'YYYYmmdd-HHMMSS')}.db`)
+  const path = getDamagedFilePath(`korvel-${formatDate(new Date(), 'YYYYmmdd-HHMMSS')}.db`)
   await platform.sqlite.saveToDocuments(databasePath, path + PARTIAL_COPY_SUFFIX)
   await platform.files.move(path + PARTIAL_COPY_SUFFIX, path)
   return path
 }
 
-/** Partial copies remain if the application is closed while it copies. */
+/** Deletes copies that are incomplete because the application was closed meanwhile. */
 export async function deletePartialCopies(): Promise<void> {
   for (const { name } of await platform.files.list(DAMAGED_FILES_FOLDER))
-    if (name.endsWith(PARTIAL_COPY_SUFFIX)) await platform.files.remove(getPath(name))
+    if (name.endsWith(PARTIAL_COPY_SUFFIX)) await platform.files.remove(getDamagedFilePath(name))
 }
 
 export const listDamagedDatabases = (): Promise<FileEntry[]> => platform.files.list(DAMAGED_FILES_FOLDER)
 
 export const exportDamagedDatabase = (name: string): Promise<string> =>
-  platform.files.offerDownload(getPath(name), name)
+  platform.files.offerDownload(getDamagedFilePath(name), name)
 
-export const deleteDamagedDatabase = (name: string): Promise<void> => platform.files.remove(getPath(name))
+export const deleteDamagedDatabase = (name: string): Promise<void> =>
+  platform.files.remove(getDamagedFilePath(name))

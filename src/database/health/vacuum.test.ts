@@ -21,7 +21,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-it('frees the space of deleted rows once, and keeps a write that comes meanwhile', async () => {
+it('frees the space of deleted rows once, and keeps a write that arrives meanwhile', async () => {
   const run = vi.spyOn(platform.sqlite, 'run')
   const bytesBefore = await getDbFileBytes()
   const results = [
@@ -40,11 +40,11 @@ it.each([
   { what: 'a small file', options: {} },
   {
     what: 'a file with little free space',
-    before: ['INSERT INTO t VALUES (zeroblob(1900000))'],
+    statements: ['INSERT INTO t VALUES (zeroblob(1900000))'],
     options: { minBytes: 1 },
   },
-])('compacts $what only if forced', async ({ before = [], options }) => {
-  for (const sql of before) await write(sql)
+])('compacts $what only if forced', async ({ statements = [], options }) => {
+  for (const sql of statements) await write(sql)
   expect(await vacuumDatabase(options)).toBe(false)
   expect(await vacuumDatabase({ force: true })).toBe(true)
 })
@@ -60,23 +60,23 @@ const diskFullError = new Error('database or disk is full')
 it.each([
   {
     when: 'the browser reports too little free space',
-    what: () => vi.spyOn(platform.storage, 'freeBytes').mockResolvedValue(5_000_000),
+    mockFailure: () => vi.spyOn(platform.storage, 'freeBytes').mockResolvedValue(5_000_000),
   },
   {
     when: 'space runs out for the backup',
-    what: () => vi.spyOn(platform.sqlite, 'copy').mockRejectedValue(diskFullError),
+    mockFailure: () => vi.spyOn(platform.sqlite, 'copy').mockRejectedValue(diskFullError),
   },
   {
     when: 'space runs out for the new file',
-    what: () => {
+    mockFailure: () => {
       const { run } = platform.sqlite
       vi.spyOn(platform.sqlite, 'run').mockImplementation((name, sql, values) =>
         sql === 'VACUUM' ? Promise.reject(diskFullError) : run(name, sql, values),
       )
     },
   },
-])('leaves no backup when $when, and waits a week before the next attempt', async ({ what }) => {
-  what()
+])('leaves no backup when $when, and waits a week before the next attempt', async ({ mockFailure }) => {
+  mockFailure()
   expect(await vacuumDatabase({ minBytes: 1 })).toBe(false)
   expect(await platform.sqlite.exists(VACUUM_BACKUP_PATH)).toBe(false)
   vi.restoreAllMocks()

@@ -10,7 +10,8 @@ import { runWithoutTimeouts } from './guard'
 import { backUpDatabaseStructure } from './kept-structure'
 
 /**
- * Remains only if compacting was interrupted or damaged the file. The next start then restores or deletes the backup.
+ * Path of the backup that is made before compacting. The backup remains only if compacting was interrupted or damaged
+ * the file. The next start then restores or deletes it.
  */
 export const VACUUM_BACKUP_PATH = '_doc/korvel.db.pre-vacuum-backup'
 
@@ -101,7 +102,7 @@ async function compactDatabase(): Promise<boolean> {
     reportDamage(checkResult)
     return false
   }
-  // The file is intact, compacted or not, and today's photos may need the space of the backup.
+  // Deletes the backup: the file is intact, compacted or not, and new photos may need the space.
   await sqlite.remove(VACUUM_BACKUP_PATH)
   if (vacuumResult.status === 'rejected') throw vacuumResult.reason
   storage.set(LAST_DONE_KEY, Date.now())
@@ -123,7 +124,7 @@ export async function vacuumDatabase({
   const { storage } = platform
   const lastAttempt = Number(storage.get(LAST_ATTEMPT_KEY)) || 0
   if (!force && timeSince(lastAttempt) < MIN_INTERVAL_MS) return false
-  // Failed attempts count, too: a device that is full now will still be full when the application is hidden again.
+  // Failed attempts count, too: a full device would fail again each time the application is hidden.
   storage.set(LAST_ATTEMPT_KEY, Date.now())
   try {
     if (!force && !(await isCompactingWorthwhile(minBytes))) return false

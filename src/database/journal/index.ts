@@ -1,6 +1,6 @@
 /**
- * Records every data operation in files beside the database. Records that a crash or a failed statement kept out of the
- * database are recovered from here.
+ * Records data operations in files beside the database. If a crash or a failed statement kept a record out of the
+ * database, it is recovered from these files.
  *
  * Callers don't wait: lines are built and written on later ticks, a few at a time. If the queue overflows, a gap line
  * says how many operations are missing.

@@ -50,16 +50,18 @@ it.each([
   expect((await journalAndRead(data)).snapshotObj).toEqual(kept)
 })
 
-it('puts the identifiers of a wide record first and lists the fields without room', async () => {
+it('puts the identifiers of a record with many fields first, and lists the fields that don’t fit', async () => {
   const { recordId, snapshotObj } = await journalAndRead({
     ...createFields(600),
     certNumId: 'C1',
     itemId: '9',
   })
-  const { __omitted, ...kept } = snapshotObj as Record<string, unknown>
+  const { __omitted, ...storedFields } = snapshotObj as Record<string, unknown>
   expect(recordId).toBe('9')
-  expect(Object.keys(kept).slice(0, 3)).toEqual(['itemId', 'certNumId', 'f0'])
-  expect(__omitted).toEqual(Array.from({ length: 50 }, (_, i) => `f${Object.keys(kept).length - 2 + i}`))
+  expect(Object.keys(storedFields).slice(0, 3)).toEqual(['itemId', 'certNumId', 'f0'])
+  expect(__omitted).toEqual(
+    Array.from({ length: 50 }, (_, i) => `f${Object.keys(storedFields).length - 2 + i}`),
+  )
 })
 
 it('keeps a whole form except for its pictures, so that a page can open it again', async () => {
@@ -68,17 +70,17 @@ it('keeps a whole form except for its pictures, so that a page can open it again
   const nested = JSON.stringify({ sign: pictures.photo })
   const op = await journalAndRead({ id: 5, data: JSON.stringify({ ...pictures, nested, ...form }) })
   const { data } = op.snapshotObj as { data: string }
-  const stripped = '[Stripped Large Data]'
+  const placeholder = '[Stripped Large Data]'
   expect(JSON.parse(data)).toEqual({
-    photo: stripped,
-    sign: stripped,
-    nested: JSON.stringify({ sign: stripped }),
+    photo: placeholder,
+    sign: placeholder,
+    nested: JSON.stringify({ sign: placeholder }),
     ...form,
   })
   expect(op.degraded).toBe(false)
 })
 
-it('drops a form rather than shortening it when a line has no room', async () => {
+it('leaves out a form that doesn’t fit into its line, instead of shortening it', async () => {
   const form = JSON.stringify(Array(6_000).fill(1))
   const op = await journalAndRead({ id: 5, name: '张三', list: [1], peData: form, lifeData: form })
   expect(op).toMatchObject({ recordId: '5', degraded: true })
@@ -101,10 +103,10 @@ it('writes operations later and in order, and counts those that a full queue has
 })
 
 it('reads operations from the journal and the data-operation log, oldest first', async () => {
-  const legacy = { table: 'profile', action: 'add', recordId: '7', snapshot: '{"id":7}', ts: 50 }
+  const legacyOperation = { table: 'profile', action: 'add', recordId: '7', snapshot: '{"id":7}', ts: 50 }
   documents.set(
     'applog/data-op-2026-04-28.log',
-    `${JSON.stringify({ tag: 'DATA-OP', ts: 60, extra: legacy })}\n`,
+    `${JSON.stringify({ tag: 'DATA-OP', ts: 60, extra: legacyOperation })}\n`,
   )
   documents.set('applog/journal-2026-04-27.log', '{"v":1,"tb":"profile","id":"too old"}\n')
   documents.set(

@@ -1,4 +1,4 @@
-/** Parses the journal's files into operations. */
+/** Reads the journal's files and parses their lines into operations. */
 import { isBlank, isRecord } from '@/common/values'
 import { fileLogger, JOURNAL_PREFIX } from '@/logging/file-logger'
 import type { JsonValue } from '@/platform'

@@ -19,7 +19,7 @@ const MAX_DEGRADED_FIELD_LEN = 500
 /** Reserved for the parts of a journal line besides the snapshot. */
 const LINE_HEAD_CHARS = 500
 
-/** Copied first from a record with many keys, before the budget runs out. */
+/** In a record with many keys, these are copied first, before the budget runs out. */
 const PRIORITY_KEYS = [
   'id',
   'itemId',
@@ -74,9 +74,9 @@ function getKeysByPriority(record: DataRecord): string[] {
   return [...new Set([...PRIORITY_KEYS.filter((name) => record[name] !== undefined), ...names])]
 }
 
-/** Copies a value until the budget is used up. `omitted` lists the keys that were left out. */
+/** Copies a value until the copy has about `budget` characters. `omitted` lists the keys that were left out. */
 function copyWithinBudget(data: unknown, budget: number, keepJsonTexts: boolean) {
-  const omitted: string[] = []
+  const omittedKeys: string[] = []
   let remainingBudget = budget
 
   function spendBudget(cost: number): boolean {
@@ -87,11 +87,11 @@ function copyWithinBudget(data: unknown, budget: number, keepJsonTexts: boolean)
 
   function copyText(text: string): string | undefined {
     if (text.startsWith('data:')) return LARGE_DATA_PLACEHOLDER
-    const allowance = Math.min(MAX_FIELD_LEN, Math.floor((remainingBudget - 16) / 2))
-    if (allowance < 32) return undefined
-    const truncated = truncate(text, allowance)
-    spendBudget(truncated.length * 2 + 16)
-    return truncated
+    const maxLength = Math.min(MAX_FIELD_LEN, Math.floor((remainingBudget - 16) / 2))
+    if (maxLength < 32) return undefined
+    const truncatedText = truncate(text, maxLength)
+    spendBudget(truncatedText.length * 2 + 16)
+    return truncatedText
   }
 
   function copyList(list: unknown[], depth: number): JsonValue {
@@ -109,7 +109,7 @@ function copyWithinBudget(data: unknown, budget: number, keepJsonTexts: boolean)
       let copiedValue: JsonValue | undefined
       if (keepJsonTexts && depth === 0 && isJsonText(value)) copiedValue = stripPictures(value)
       else if (spendBudget(name.length + 8)) copiedValue = copy(value, depth + 1)
-      if (copiedValue === undefined) omitted.push(name)
+      if (copiedValue === undefined) omittedKeys.push(name)
       else result[name] = copiedValue
     }
     return result
@@ -130,7 +130,7 @@ function copyWithinBudget(data: unknown, budget: number, keepJsonTexts: boolean)
     return isRecord(value) ? copyRecord(value, depth) : undefined
   }
 
-  return { copied: copy(data, 0), omitted }
+  return { copied: copy(data, 0), omitted: omittedKeys }
 }
 
 export function createSnapshot(data: unknown): JsonValue | undefined {
@@ -152,36 +152,37 @@ export function createReducedSnapshot(data: unknown): JsonValue {
   if (!isRecord(record) || !names.length) return { __degraded: true }
 
   const result: Record<string, JsonValue> = {}
-  const omitted: string[] = []
+  const omittedKeys: string[] = []
   let usedChars = 0
   for (const name of names) {
     const value = record[name]
     if (isJsonText(value)) continue
     const remainingChars = MAX_DEGRADED_CHARS - usedChars - name.length - 16
     if (typeof value === 'string' ? remainingChars < 32 : remainingChars <= 0) {
-      omitted.push(name)
+      omittedKeys.push(name)
     } else if (typeof value === 'number' || typeof value === 'boolean') {
       result[name] = value
       usedChars += name.length + 24
     } else if (typeof value === 'string' && !value.startsWith('data:')) {
-      const truncated = truncate(value, Math.min(MAX_DEGRADED_FIELD_LEN, Math.floor(remainingChars / 2)))
-      result[name] = truncated
-      usedChars += truncated.length * 2 + name.length + 16
+      const truncatedText = truncate(value, Math.min(MAX_DEGRADED_FIELD_LEN, Math.floor(remainingChars / 2)))
+      result[name] = truncatedText
+      usedChars += truncatedText.length * 2 + name.length + 16
     }
   }
 
-  let remainingLineChars = HARD_SNAPSHOT_CHARS - LINE_HEAD_CHARS - JSON.stringify([result, omitted]).length
+  let remainingLineChars =
+    HARD_SNAPSHOT_CHARS - LINE_HEAD_CHARS - JSON.stringify([result, omittedKeys]).length
   for (const name of names) {
     const value = record[name]
     if (!isJsonText(value)) continue
     const text = stripPictures(value)
     const size = JSON.stringify({ [name]: text }).length
     if (size > remainingLineChars) {
-      omitted.push(name)
+      omittedKeys.push(name)
     } else {
       result[name] = text
       remainingLineChars -= size
     }
   }
-  return omitted.length ? { ...result, __omitted: omitted.slice(0, MAX_OMITTED_NAMES) } : result
+  return omittedKeys.length ? { ...result, __omitted: omittedKeys.slice(0, MAX_OMITTED_NAMES) } : result
 }

@@ -5,7 +5,7 @@
  */
 import type { MigrationStep } from './steps'
 
-/** Stores each ID number with a final "x" and with a final "X", so that other tables can be searched for it as it is. */
+/** Stores each ID number in upper and in lower case, so that it is found as other tables spell it. */
 const buildInsertMembersSql = (condition: string) => `
   INSERT INTO familyMember (familyId, certNumId)
   SELECT DISTINCT household, iif(isSmall, lower(trim(number)), upper(trim(number))) FROM (

@@ -93,7 +93,7 @@ const createDedupeSteps = (version: string): MigrationStep[] =>
     failure: `❌ V${version} ${entry.table} 去重失败:`,
   }))
 
-/** The migration goes on without an index that can't be created: its absence only slows the application down. */
+/** If an index can't be created, the migration goes on, because a missing index only slows the application down. */
 const createIndexSteps = (
   version: string,
   name: string,
@@ -107,13 +107,13 @@ const createIndexSteps = (
     afterFailure: 'go on',
   }))
 
-/** Downloads look up each record by these columns. */
+/** Returns the indexes with which a download finds the row of each record. */
 const createLookupIndexSteps = ({ table, identity = [], linkKey }: BusinessTable): MigrationStep[] =>
   [...identity, ...(linkKey ? [linkKey.columns.slice(0, 1)] : [])].flatMap((columns) =>
     createIndexSteps('1.1.6', columns.join('_'), { [table]: columns.join(', ') }),
   )
 
-const revertMarkColumn = 'syncOrphanRevertedToNotUploadedAt'
+const REVERT_MARK_COLUMN = 'syncOrphanRevertedToNotUploadedAt'
 
 /** Matches contracts of a household that were signed on this device and never uploaded. */
 const NEW_CONTRACT_CONDITION = `type = 'object' AND value ->> 'id' = 0 AND ifnull(value ->> 'no', '') = ''`
@@ -297,18 +297,18 @@ export const migrations: readonly Migration[] = [
         ({ table }): MigrationStep => ({
           // A row that was edited after it was reverted has unsent changes, and keeps its status.
           update: table,
-          needs: [revertMarkColumn, 'lastTime'],
-          set: `uploadStatus = '已上传', ${revertMarkColumn} = NULL`,
-          where: `uploadStatus = '未上传' AND ${revertMarkColumn} IS NOT NULL AND lastTime != '' AND lastTime <= ${revertMarkColumn}`,
+          needs: [REVERT_MARK_COLUMN, 'lastTime'],
+          set: `uploadStatus = '已上传', ${REVERT_MARK_COLUMN} = NULL`,
+          where: `uploadStatus = '未上传' AND ${REVERT_MARK_COLUMN} IS NOT NULL AND lastTime != '' AND lastTime <= ${REVERT_MARK_COLUMN}`,
           failure: `❌ V1.1.4 ${table} 误翻自愈失败:`,
         }),
       ),
       ...[profile, followUp, commonFollowUp, familyFile].map(
         ({ table }): MigrationStep => ({
           update: table,
-          needs: [revertMarkColumn],
-          set: `${revertMarkColumn} = NULL`,
-          where: `uploadStatus = '已上传' AND ${revertMarkColumn} IS NOT NULL`,
+          needs: [REVERT_MARK_COLUMN],
+          set: `${REVERT_MARK_COLUMN} = NULL`,
+          where: `uploadStatus = '已上传' AND ${REVERT_MARK_COLUMN} IS NOT NULL`,
           failure: `❌ V1.1.4 ${table} 残留标记清理失败:`,
         }),
       ),
@@ -488,9 +488,9 @@ export const migrations: readonly Migration[] = [
       },
       {
         update: profile.table,
-        needs: ['reason', revertMarkColumn],
-        // Clears the mark as well, because a missing row is only uploaded after an edit.
-        set: `reason = '家庭档案还没有编号，需联网与服务器核对个人档案，再重新上传', ${revertMarkColumn} = NULL`,
+        needs: ['reason', REVERT_MARK_COLUMN],
+        // Clears the mark as well. A marked row counts as missing, and would be held back until the doctor edits it.
+        set: `reason = '家庭档案还没有编号，需联网与服务器核对个人档案，再重新上传', ${REVERT_MARK_COLUMN} = NULL`,
         where: "reason = '家庭档案还没有编号，重新上传个人档案后由服务器编号'",
       },
     ],

@@ -14,15 +14,15 @@ import {
   getMigrationVersion,
   markMigrationsApplied,
   recordLatestVersion,
-  rememberMigrationVersion,
+  saveMigrationVersion,
 } from './versions'
 
 async function findPendingMigrations(tx: Tx) {
   const appliedVersions = await getAppliedVersions(tx)
   if (appliedVersions) return migrations.filter(({ version }) => !appliedVersions.has(version))
-  const current = await getMigrationVersion()
-  console.warn(`迁移台账不可用，回退到版本标量比较（当前 ${current}）`)
-  return migrations.filter(({ version }) => compareVersions(version, current) > 0)
+  const currentVersion = await getMigrationVersion()
+  console.warn(`迁移台账不可用，回退到版本标量比较（当前 ${currentVersion}）`)
+  return migrations.filter(({ version }) => compareVersions(version, currentVersion) > 0)
 }
 
 /** Returns the applied migrations. Stops at the first one that fails, and the next start tries it again. */
@@ -61,7 +61,7 @@ async function updateDatabase(tx: Tx) {
 export async function migrate(): Promise<void> {
   if (await isUpToDate()) return
   const { version, hasMigrated, isRepaired } = await runTransactionPastQueue(updateDatabase)
-  rememberMigrationVersion(version)
+  saveMigrationVersion(version)
   if (isRepaired)
     platform.feedback.toast({ text: '数据库已修复，请重新同步数据', icon: 'success', duration: 3_000 })
   else if (hasMigrated)

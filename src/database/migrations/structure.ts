@@ -17,7 +17,7 @@ export function logDatabaseError(message: string, error: unknown): void {
   fileLogger.error('SQLITE-INIT', message, { message: errorText(error) })
 }
 
-/** Returns the tables of the schema that the database lacks, or that lack a column there. */
+/** Returns the tables of the schema that are missing in the database, or that lack a column there. */
 export async function findIncompleteTables({ sqlModel }: ReadOperations) {
   const tables = await sqlModel<{ name: string; columns: string }>(
     `SELECT name, (SELECT json_group_array(name) FROM pragma_table_info(tables.name)) AS columns
@@ -27,8 +27,10 @@ export async function findIncompleteTables({ sqlModel }: ReadOperations) {
     tables.map(({ name, columns }) => [name, new Set<string>(JSON.parse(columns))]),
   )
   return Object.entries<ColumnDefinitions>(model)
-    .map(([table, columns]) => ({ table, columns, present: columnsByTable.get(table) }))
-    .filter(({ columns, present }) => !Object.keys(columns).every((column) => present?.has(column)))
+    .map(([table, columns]) => ({ table, columns, existingColumns: columnsByTable.get(table) }))
+    .filter(
+      ({ columns, existingColumns }) => !Object.keys(columns).every((column) => existingColumns?.has(column)),
+    )
 }
 
 /** Returns an empty list if the table doesn't exist. */
@@ -60,16 +62,16 @@ export async function addMissingColumns(tx: Tx, table: string, columns: ColumnTy
  */
 export async function completeTables(tx: Tx) {
   const incompleteTables = await findIncompleteTables(tx)
-  const missingTables = incompleteTables.filter(({ present }) => !present)
+  const missingTables = incompleteTables.filter(({ existingColumns }) => !existingColumns)
   const result = { added: 0, failed: 0, isNew: missingTables.length === Object.keys(model).length }
-  for (const { table, columns, present } of incompleteTables) {
-    if (!present) {
+  for (const { table, columns, existingColumns } of incompleteTables) {
+    if (!existingColumns) {
       const creation = tx.execSql(buildCreateTableSql(table, columns))
       await creation.catch((error) => logDatabaseError(`建表失败 ${table}`, error))
       continue
     }
-    const types = Object.entries(columns).map(([name, column]) => [name, buildAddColumnType(column)])
-    const { added, failed } = await addMissingColumns(tx, table, Object.fromEntries(types))
+    const columnTypes = Object.entries(columns).map(([name, column]) => [name, buildAddColumnType(column)])
+    const { added, failed } = await addMissingColumns(tx, table, Object.fromEntries(columnTypes))
     result.added += added
     result.failed += failed
   }

@@ -60,12 +60,12 @@ async function readVersion(
 const getRecordedSchemaVersion = async (tx: Tx): Promise<string> =>
   (await readVersion(tx, '读取 schema_version 失败:')) || FIRST_VERSION
 
-/** Returns the version to display. If the table can't be read, it comes from the storage. */
+/** Returns the version of the database. If the table can't be read, the version comes from the storage. */
 export const getMigrationVersion = async (): Promise<string> =>
   (await readVersion({ sqlModel }, '读取数据库版本失败，使用本地存储:')) ||
   String(platform.storage.get(STORAGE_KEY) || FIRST_VERSION)
 
-export const rememberMigrationVersion = (version: string): void => platform.storage.set(STORAGE_KEY, version)
+export const saveMigrationVersion = (version: string): void => platform.storage.set(STORAGE_KEY, version)
 
 /** Returns undefined if the table can't be read. */
 export async function getAppliedVersions({ sqlModel }: ReadOperations): Promise<Set<string> | undefined> {
@@ -98,7 +98,7 @@ export async function backfillLedgerFromScalar(tx: Tx, migrations: readonly Migr
   await markMigrationsApplied(tx, earlierMigrations)
 }
 
-/** Raises the recorded version, but never lowers it. Returns the version that is recorded then. */
+/** Records the latest applied version, but never lowers the recorded one. Returns the recorded version. */
 export async function recordLatestVersion(tx: Tx): Promise<string> {
   const recordedVersion = await getRecordedSchemaVersion(tx)
   const latestVersion = latestVersionOf((await getAppliedVersions(tx)) ?? []) ?? recordedVersion

@@ -62,7 +62,7 @@ export async function getRecoverablePreview(
   return { total: records.length, tables }
 }
 
-async function isMissing(record: JournaledRecord): Promise<boolean> {
+async function needsRecovery(record: JournaledRecord): Promise<boolean> {
   if (isDeleted(record)) return false
   try {
     const list = findStoredList(record.table)
@@ -82,14 +82,14 @@ export async function findMissingSnapshotRecords(
   days = 3,
 ): Promise<Pick<JournaledRecord, 'table' | 'recordId' | 'latest'>[]> {
   const records = aggregateByRecord(await collectDataOps(days))
-  const missing = []
+  const missingRecords = []
   for await (const batch of inBatches(records, LOOKUPS_PER_BATCH, LOOKUP_PAUSE_MS)) {
     for (const record of batch) {
       const { table, recordId, latest } = record
-      if (await isMissing(record)) missing.push({ table, recordId, latest })
+      if (await needsRecovery(record)) missingRecords.push({ table, recordId, latest })
     }
   }
-  return missing
+  return missingRecords
 }
 
 /** Never rejects: an error becomes the result of the record. */
@@ -112,10 +112,7 @@ export async function restoreOne(record: JournaledRecord): Promise<RestoreResult
   }
 }
 
-/**
- * Lines are built a moment after their operation. Pending ones are written first, because they belong to the former
- * mode.
- */
+/** Writes the pending lines before the change, because they belong to the former mode. */
 function setRestoreMode(on: boolean): void {
   journal.drainPending()
   journal.setRestoreMode(on)

@@ -65,26 +65,26 @@ export interface MergedRecord {
 }
 
 export function mergeVersions({ table, versions }: JournaledRecord): MergedRecord {
-  const merged: MergedRecord = { values: {}, lost: new Set(), lacksPictures: false, owners: [] }
-  const isRecovery = ({ source }: JournalOp) => source === 'restore'
+  const mergedRecord: MergedRecord = { values: {}, lost: new Set(), lacksPictures: false, owners: [] }
+  const isFromRecovery = ({ source }: JournalOp) => source === 'restore'
   // Versions written by recoveries come first, so that the doctor's versions overwrite them.
-  const sortedVersions = versions.toSorted((a, b) => Number(isRecovery(b)) - Number(isRecovery(a)))
+  const sortedVersions = versions.toSorted((a, b) => Number(isFromRecovery(b)) - Number(isFromRecovery(a)))
   for (const { snapshotObj, degraded } of sortedVersions) {
     if (!isRecord(snapshotObj)) continue
     const { __omitted: omitted, ...version } = snapshotObj
     for (const [column, value] of Object.entries(version)) {
-      merged.values[column] = value
-      merged.lost.delete(column)
+      mergedRecord.values[column] = value
+      mergedRecord.lost.delete(column)
     }
-    if (Array.isArray(omitted)) for (const column of omitted) merged.lost.add(String(column))
-    if (degraded && !('data' in version)) merged.lost.add('data')
+    if (Array.isArray(omitted)) for (const column of omitted) mergedRecord.lost.add(String(column))
+    if (degraded && !('data' in version)) mergedRecord.lost.add('data')
     const ownerNumber = version[ownerColumnOf(table)]
-    if (ownerNumber) merged.owners.push(String(ownerNumber).toUpperCase())
+    if (ownerNumber) mergedRecord.owners.push(String(ownerNumber).toUpperCase())
   }
-  for (const [column, value] of Object.entries(merged.values)) {
+  for (const [column, value] of Object.entries(mergedRecord.values)) {
     if (typeof value !== 'string' || !value.includes(LARGE_DATA_PLACEHOLDER)) continue
-    merged.values[column] = value.replaceAll(LARGE_DATA_PLACEHOLDER, '')
-    merged.lacksPictures = true
+    mergedRecord.values[column] = value.replaceAll(LARGE_DATA_PLACEHOLDER, '')
+    mergedRecord.lacksPictures = true
   }
-  return merged
+  return mergedRecord
 }

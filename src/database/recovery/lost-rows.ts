@@ -1,4 +1,4 @@
-/** Finds the row of a journaled record, fills its empty columns, or inserts the whole row again. */
+/** Finds the row of a journaled record, and fills its empty columns or inserts the whole row again. */
 import { timeToDay } from '@/common/dates'
 import { safeParse } from '@/common/text'
 import { isBlank } from '@/common/values'
@@ -102,7 +102,7 @@ export async function findRow(
   return undefined
 }
 
-/** Returns the columns for which the condition is true in the stored row. */
+/** Returns the recovered columns for which the condition is true in the stored row. */
 async function findColumnsWhere(
   { sqlModel }: ReadOperations,
   { table, values }: LostRow,
@@ -124,26 +124,26 @@ async function findColumnsWhere(
  */
 export async function findBrokenForms(
   operations: ReadOperations,
-  lost: LostRow,
+  lostRow: LostRow,
   rowId: number,
 ): Promise<string[]> {
-  const entry = findBusinessTable(lost.table)
+  const entry = findBusinessTable(lostRow.table)
   if (!entry) return []
   const unsentCondition = `${buildUnsentCondition(entry)} AND NOT ${buildRevertedRowCondition(entry)}`
   const damagedColumns = await findColumnsWhere(
     operations,
-    lost,
+    lostRow,
     rowId,
     (column) => `(${column} GLOB '[[{]*' AND NOT json_valid(${column}) AND ${unsentCondition})`,
   )
-  return damagedColumns.filter((column) => safeParse(lost.values[column], null))
+  return damagedColumns.filter((column) => safeParse(lostRow.values[column], null))
 }
 
-/** Overwrites no readable value. */
-export async function fillRow(tx: Tx, rowId: number, lost: LostRow): Promise<Outcome> {
-  const { table, values, missing } = lost
-  const brokenForms = await findBrokenForms(tx, lost, rowId)
-  const emptyColumns = await findColumnsWhere(tx, lost, rowId, (column) => `ifnull(${column}, '') = ''`)
+/** Fills empty columns and replaces damaged forms. Overwrites no readable value. */
+export async function fillRow(tx: Tx, rowId: number, lostRow: LostRow): Promise<Outcome> {
+  const { table, values, missing } = lostRow
+  const brokenForms = await findBrokenForms(tx, lostRow, rowId)
+  const emptyColumns = await findColumnsWhere(tx, lostRow, rowId, (column) => `ifnull(${column}, '') = ''`)
   // In an uploaded row, a restored `serverData` would make the record count as edited.
   const columnsToFill = [...brokenForms, ...emptyColumns].filter((column) => column !== 'serverData')
   if (!columnsToFill.length) return { status: 'noop', reason: '已存在且无缺失字段' }
@@ -157,7 +157,7 @@ export async function fillRow(tx: Tx, rowId: number, lost: LostRow): Promise<Out
     : { status: 'patched', reason: `补全 ${columnsToFill.length} 个字段` }
 }
 
-/** Replaces a lost form with one that a page can open, so that the doctor can fill it in again. */
+/** Creates a form that a page can open in place of a lost one, so that the doctor can fill it in again. */
 function createFormFromColumns(values: DataRecord): string {
   const fields = Object.entries(values).flatMap(([column, value]) => {
     if (column === 'itemId') return [['id', value]]
@@ -168,10 +168,10 @@ function createFormFromColumns(values: DataRecord): string {
   return JSON.stringify(Object.fromEntries(fields))
 }
 
-export async function insertRow(tx: Tx, lost: LostRow): Promise<Outcome> {
-  const { table, columns, missing } = lost
-  if (!isRestorable(lost)) return { status: 'failed', reason: '日志中只有部分内容，缺少姓名、类型或日期' }
-  const row: DataRecord = { ...lost.values, is_deleted: 0 }
+export async function insertRow(tx: Tx, lostRow: LostRow): Promise<Outcome> {
+  const { table, columns, missing } = lostRow
+  if (!isRestorable(lostRow)) return { status: 'failed', reason: '日志中只有部分内容，缺少姓名、类型或日期' }
+  const row: DataRecord = { ...lostRow.values, is_deleted: 0 }
   const idColumn = keyOf(table)
   const [existingRow] = await tx.sqlModel(`SELECT 1 FROM ${quote(table)} WHERE ${idColumn} = ?`, [
     row[idColumn],

@@ -15,7 +15,7 @@ export const ownerColumnOf = (table: string): string => getTableEntry(table).hea
 export const nameColumnOf = (table: string): string =>
   getTableEntry(table).headKey ? 'headResidentName' : 'residentName'
 
-/** A row without these values belongs to no resident, and no list shows it. */
+/** Returns the columns without which a row belongs to no resident, or appears in no list. */
 export function getRequiredColumns(table: string): string[] {
   const { linkKey } = getTableEntry(table)
   return ['residentName', 'headResidentName', linkKey?.columns ?? [], linkKey?.day ?? []].flat()

@@ -27,16 +27,16 @@ import { restoreDeletedRowsWithProgress } from '../upkeep/restore'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
 import { findMissingSnapshotRecords, restoreFromLogs } from './index'
 
-const PATH = '_doc/korvel.db'
+const DATABASE_PATH = '_doc/korvel.db'
 const DAY_MS = 86_400_000
-const day = new Date(2026, 4, 1, 8).getTime()
+const visitTime = new Date(2026, 4, 1, 8).getTime()
 const zhang = { certNumId: '11010519491231002X', residentName: '张三' }
 const li = { certNumId: '440524188001010014', residentName: '李四' }
-const visit = { ...zhang, type: 1, followupDate: day, data: '{"systolicPress":"150"}' }
+const visit = { ...zhang, type: 1, followupDate: visitTime, data: '{"systolicPress":"150"}' }
 
 beforeEach(async () => {
   installTestPlatform()
-  await openDatabase({ name: 'korvel', path: PATH })
+  await openDatabase({ name: 'korvel', path: DATABASE_PATH })
   for (const table of Object.keys(businessTables)) await initTable(table)
 })
 // Pending lines would be written to the journal of the next test.
@@ -45,9 +45,15 @@ afterEach(fileLogger.flushAllAndWait)
 it('recovers exactly the records that the database has lost', async () => {
   await addModel('profile', { id: 1, ...zhang, data: '{}' })
   await addModel('followUp', { id: 2, ...visit })
-  await platform.sqlite.copy(PATH, 'earlier copy')
+  await platform.sqlite.copy(DATABASE_PATH, 'earlier copy')
 
-  const laterVisit = { id: 3, ...visit, followupDate: day + DAY_MS, uploadStatus: '未上传', is_deleted: 0 }
+  const laterVisit = {
+    id: 3,
+    ...visit,
+    followupDate: visitTime + DAY_MS,
+    uploadStatus: '未上传',
+    is_deleted: 0,
+  }
   await addModel('followUp', laterVisit)
   await editModel('followUp', 'id = ?', { itemId: '1734567890123456789', uploadStatus: '已上传' }, [3])
   await addModel('profile', { id: 4, ...li, data: '{}', is_deleted: 0 })
@@ -55,34 +61,34 @@ it('recovers exactly the records that the database has lost', async () => {
   const failedVisit = { id: 8, ...visit, type: 2, data: '{"systolicPress":"510"}' }
   await expect(addModel('followUp', failedVisit)).rejects.toThrow('disk')
   await addModel('followUp', { ...failedVisit, id: 9, data: '{"systolicPress":"150"}', is_deleted: 0 })
-  const visits = await findModel('followUp')
-  const archives = await findModel('profile')
+  const visitsBefore = await findModel('followUp')
+  const archivesBefore = await findModel('profile')
   for (const id of [5, 6]) await addModel('commonFollowUp', { id, ...li, followupDate: id, data: '{}' })
   await editModel('commonFollowUp', `id ${IN_LIST}`, { is_deleted: 1 }, [[5, 6]])
 
   await closeDatabase()
   await platform.sqlite.open('korvel', 'earlier copy')
   await runQueuedSqliteWriteStatement('UPDATE followUp SET data = substr(data, 1, 9) WHERE id = 2')
-  const missing = await findMissingSnapshotRecords()
-  expect(missing.map(({ table, recordId }) => table + recordId)).toEqual([
+  const missingRecords = await findMissingSnapshotRecords()
+  expect(missingRecords.map(({ table, recordId }) => table + recordId)).toEqual([
     'followUp2',
     'followUp3',
     'followUp8',
     'followUp9',
     'profile4',
   ])
-  const version = getDataVersion()
+  const versionBefore = getDataVersion()
   expect(await restoreFromLogs()).toMatchObject({ total: 8, recovered: 4, skipped: 4, failed: 0 })
-  expect(getDataVersion()).toBe(version + 1)
-  expect(await findModel('followUp')).toEqual(visits)
-  expect(await findModel('profile')).toEqual(archives)
+  expect(getDataVersion()).toBe(versionBefore + 1)
+  expect(await findModel('followUp')).toEqual(visitsBefore)
+  expect(await findModel('profile')).toEqual(archivesBefore)
   expect(await findModel('commonFollowUp')).toEqual([])
 
   expect(await findMissingSnapshotRecords()).toEqual([])
   expect(await restoreFromLogs()).toMatchObject({ total: 8, recovered: 0, skipped: 8 })
 })
 
-interface Case {
+interface RecoveryCase {
   what: string
   table?: BusinessTableName
   /** Versions of one record in the journal. */
@@ -94,39 +100,39 @@ interface Case {
   rows: object[]
 }
 
-const inserted = { status: 'inserted' }
-const nothingToDo = { status: 'noop', reason: '已存在且无缺失字段' }
+const insertedOutcome = { status: 'inserted' }
+const unchangedOutcome = { status: 'noop', reason: '已存在且无缺失字段' }
 
-it.each<Case>([
+it.each<RecoveryCase>([
   {
     what: 'inserts a visit although the resident has others',
     journaled: [{ id: 1, ...visit }],
     stored: [
-      { id: 2, ...visit, followupDate: day + DAY_MS },
+      { id: 2, ...visit, followupDate: visitTime + DAY_MS },
       { id: 3, ...visit, type: 2 },
     ],
-    result: inserted,
+    result: insertedOutcome,
     rows: [{ id: 1, ...visit }, { id: 2 }, { id: 3 }],
   },
   {
-    what: 'skips a visit that was saved again',
+    what: 'skips a visit that the doctor has saved again',
     journaled: [{ id: 1, ...visit }],
-    stored: [{ id: 2, ...visit, followupDate: day + 60_000 }],
-    result: nothingToDo,
+    stored: [{ id: 2, ...visit, followupDate: visitTime + 60_000 }],
+    result: unchangedOutcome,
     rows: [{ id: 2 }],
   },
   {
     what: 'inserts a visit that replaced a deleted one',
     journaled: [{ id: 1, ...visit }],
     stored: [{ id: 2, ...visit, is_deleted: 1 }],
-    result: inserted,
+    result: insertedOutcome,
     rows: [{ id: 1, is_deleted: 0 }, { id: 2 }],
   },
   {
     what: 'leaves a deleted row deleted',
     journaled: [{ id: 1, ...visit }],
     stored: [{ id: 1, ...visit, is_deleted: 1 }],
-    result: nothingToDo,
+    result: unchangedOutcome,
     rows: [{ id: 1, is_deleted: 1 }],
   },
   {
@@ -144,38 +150,38 @@ it.each<Case>([
     rows: [{ id: 1, ...visit }],
   },
   {
-    what: 'leaves a damaged form that the server has',
+    what: 'leaves a damaged form unchanged if the server has it',
     journaled: [{ id: 1, ...visit }],
     stored: [{ id: 1, ...visit, uploadStatus: '已上传', data: '{"systolicPress":"15' }],
-    result: nothingToDo,
+    result: unchangedOutcome,
     rows: [{ id: 1, data: '{"systolicPress":"15' }],
   },
   {
     what: 'doesn’t fill in a former server version after an upload',
     journaled: [{ id: 1, ...visit, serverData: '{"systolicPress":"120"}' }],
     stored: [{ id: 1, ...visit, uploadStatus: '已上传' }],
-    result: nothingToDo,
+    result: unchangedOutcome,
     rows: [{ id: 1, serverData: null }],
   },
   {
     what: 'doesn’t fill in the reason of a failed upload after a successful one',
     journaled: [{ id: 1, uploadStatus: '上传失败', reason: '居民已迁出' }],
     stored: [{ id: 1, ...visit, uploadStatus: '已上传', reason: '' }],
-    result: nothingToDo,
+    result: unchangedOutcome,
     rows: [{ reason: '' }],
   },
   {
     what: 'recognises a visit whose ID number the server returned in lower case',
     journaled: [{ id: 1, ...visit }],
     stored: [{ id: 2, ...visit, certNumId: zhang.certNumId.toLowerCase() }],
-    result: nothingToDo,
+    result: unchangedOutcome,
     rows: [{ id: 2 }],
   },
   {
     what: 'inserts a record whose row ID belongs to another resident in a rebuilt database',
     journaled: [{ id: 1, ...visit }],
     stored: [{ id: 1, ...visit, ...li }],
-    result: inserted,
+    result: insertedOutcome,
     rows: [
       { id: 1, ...li },
       { id: expect.any(Number), ...zhang },
@@ -188,14 +194,14 @@ it.each<Case>([
       { id: 1, ...visit, ...li },
     ],
     stored: [{ id: 1, ...visit }],
-    result: nothingToDo,
+    result: unchangedOutcome,
     rows: [{ id: 1, ...zhang }],
   },
   {
     what: 'recognises a record whose ID number was being corrected when the application ended',
     journaled: [{ id: 1, ...visit, certNumId: li.certNumId }],
     stored: [{ id: 1, ...visit }],
-    result: nothingToDo,
+    result: unchangedOutcome,
     rows: [{ id: 1, ...zhang }],
   },
   {
@@ -203,7 +209,7 @@ it.each<Case>([
     table: 'chineseMedicine',
     journaled: [{ id: '1', ...zhang, assesTime: '2026-05-01' }],
     stored: [{ appId: 1, id: 'S1', ...zhang, assesTime: '2026-05-01' }],
-    result: nothingToDo,
+    result: unchangedOutcome,
     rows: [{ id: 'S1' }],
   },
   {
@@ -230,11 +236,11 @@ it.each<Case>([
     what: 'prefers the doctor’s version to that of a recovery',
     journaled: [{ id: 1, ...visit }],
     recovered: { id: 1, residentName: '?', itemId: 9 },
-    result: inserted,
+    result: insertedOutcome,
     rows: [{ id: 1, ...visit, itemId: 9 }],
   },
 ])(
-  'recovery from the journal $what',
+  'recovers records from the journal: $what',
   async ({ table = 'followUp', journaled, recovered, stored = [], result, rows }) => {
     for (const row of stored) {
       await runQueuedSqliteWriteStatement(
@@ -258,10 +264,16 @@ it.each<Case>([
 
 it('restores an untouched first visit as a due visit, without its date', async () => {
   const data = JSON.stringify({ firstFollowUp: true, followupDate: '2026-05-01' })
-  const untouched = { ...visit, nextFlupDate: day, compeleteRate: '10', uploadStatus: '未上传', data }
-  await addModel('followUp', { id: 1, ...untouched })
+  const untouchedVisit = {
+    ...visit,
+    nextFlupDate: visitTime,
+    compeleteRate: '10',
+    uploadStatus: '未上传',
+    data,
+  }
+  await addModel('followUp', { id: 1, ...untouchedVisit })
   await runQueuedSqliteWriteStatement('DELETE FROM followUp')
-  const dueVisit = { id: 1, followupDate: null, nextFlupDate: day }
+  const dueVisit = { id: 1, followupDate: null, nextFlupDate: visitTime }
   expect(await restoreFromLogs()).toMatchObject({ recovered: 1 })
   expect(await findModel('followUp')).toMatchObject([dueVisit])
   expect(await restoreFromLogs()).toMatchObject({ recovered: 0 })
@@ -309,23 +321,23 @@ it('recovers special archives that a damaged storage has lost, but no deleted on
 
 it('recovers urine tests and ECG records that a damaged storage has lost, in their order', async () => {
   const key = 'pushDatasEcgs'
-  const save = (barcodeNum: string, pictPath: string) =>
+  const saveEcg = (barcodeNum: string, pictPath: string) =>
     saveExam(key, { ...zhang, barcodeNum, pictPath }, '2026-05-01')
-  save('S1', 'ecg/1.txt')
-  save('S2', 'data:image/png;base64,AAAA')
-  save('S3', '')
-  save('S4', '')
+  saveEcg('S1', 'ecg/1.txt')
+  saveEcg('S2', 'data:image/png;base64,AAAA')
+  saveEcg('S3', '')
+  saveEcg('S4', '')
   updateExams(key, (entry) => (entry.barcodeNum === 'S3' ? { ...entry, statusName: '已上传' } : entry))
   updateExams(key, (entry) => (entry.barcodeNum === 'S4' ? undefined : entry))
-  const [first, second, third] = readExams(key)
+  const [firstExam, secondExam, thirdExam] = readExams(key)
   platform.storage.remove(key)
   expect(await findMissingSnapshotRecords()).toHaveLength(3)
   expect(await restoreFromLogs()).toMatchObject({ recovered: 3, incomplete: 1, skipped: 1 })
   const reason = expect.stringContaining('照片')
   expect(readExams(key)).toEqual([
-    first,
-    { ...second, reason, newElectrocardiogramList: { ...zhang, barcodeNum: 'S2', pictPath: '' } },
-    third,
+    firstExam,
+    { ...secondExam, reason, newElectrocardiogramList: { ...zhang, barcodeNum: 'S2', pictPath: '' } },
+    thirdExam,
   ])
 })
 

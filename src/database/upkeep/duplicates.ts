@@ -28,7 +28,7 @@ function buildDeleteDuplicatesSql(
   condition: string,
 ): string {
   const { table, headKey } = entry
-  const keyColumns = columns.map((column) => `upper(trim(${column}))`).join()
+  const keyColumnsSql = columns.map((column) => `upper(trim(${column}))`).join()
   const buildDataSql = (id: string) => `(SELECT data FROM ${table} WHERE id = ${id})`
   // Keeps households with different data, so that the doctor can decide.
   const deletableCondition = headKey
@@ -38,12 +38,12 @@ function buildDeleteDuplicatesSql(
     DELETE FROM ${table} WHERE id IN (
       SELECT id FROM (
         SELECT id, ${buildUnsentCondition(entry)} AS isUnsent, ${notDeletedCondition()} AS isAlive, first_value(id) OVER (
-          PARTITION BY ${keyColumns}
+          PARTITION BY ${keyColumnsSql}
           ORDER BY ${buildDuplicateRanking(entry).join(' DESC, ')} DESC
         ) AS keptId
         FROM ${table}
         WHERE ${condition} AND ${columns.map(buildNotEmptyCondition).join(' AND ')}
-          AND (${keyColumns}) IN (SELECT ${keyColumns} FROM ${table} WHERE ${condition} GROUP BY ${keyColumns} HAVING count(*) > 1)
+          AND (${keyColumnsSql}) IN (SELECT ${keyColumnsSql} FROM ${table} WHERE ${condition} GROUP BY ${keyColumnsSql} HAVING count(*) > 1)
       ) AS copies
       WHERE id != keptId AND NOT isUnsent AND ${deletableCondition}
     )`

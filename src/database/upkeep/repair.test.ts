@@ -27,11 +27,11 @@ it.each([
 ])('restores only unedited reverted rows: %s', async (_what, fields, isRestored) => {
   await addModel('profile', { id: 1, ...revertedRow, ...fields })
   expect(await restoreWronglyRevertedRowsToUploaded()).toEqual(isRestored ? { profile: 1 } : {})
-  const restored = await findModel(
+  const restoredRows = await findModel(
     'profile',
     "uploadStatus = '已上传' AND syncOrphanRevertedToNotUploadedAt < 0 AND reason = ''",
   )
-  expect(restored).toHaveLength(isRestored ? 1 : 0)
+  expect(restoredRows).toHaveLength(isRestored ? 1 : 0)
 })
 
 it('restores all reverted households, although they have no `lastTime`', async () => {

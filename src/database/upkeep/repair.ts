@@ -31,8 +31,8 @@ async function restoreRevertedRows(entry: BusinessTable): Promise<number> {
 }
 
 /**
- * A synchronisation sets uploaded rows that the server didn't return to "未上传", and marks them. This sets them back to
- * "已上传" unless they were edited since. Returns the number of rows per table.
+ * Sets reverted rows back to "已上传" unless they were edited since. A synchronisation had reverted them to "未上传", because
+ * the server didn't return them. Returns the number of rows per table.
  */
 export async function restoreWronglyRevertedRowsToUploaded(): Promise<
   Partial<Record<BusinessTableName, number>>

@@ -8,7 +8,7 @@ import {
   restoreDeletedRowsWithProgress,
 } from './restore'
 
-const day = 1_700_000_000_000
+const visitTime = 1_700_000_000_000
 const certNumId = '11010519491231002X'
 
 beforeEach(async () => {
@@ -24,7 +24,7 @@ const countConflictsIn = async (table: BusinessTableName) =>
   (await countRestoreIdentityConflictsByTable()).find(({ tableKey }) => tableKey === table)?.conflictCount ??
   0
 
-const visit = { certNumId, type: 1, followupDate: day }
+const visit = { certNumId, type: 1, followupDate: visitTime }
 const contract = { certNumId, signaTime: -1, contractDocId: 'D1' }
 
 it.each<[string, BusinessTableName, object, object, number, number]>([
@@ -71,10 +71,10 @@ it.each<[string, BusinessTableName, object, object, number, number]>([
   ['another contract', 'personSign', contract, { ...contract, contractDocId: 'D2' }, 1, 0],
 ])(
   'counts restorable rows and conflicts beside %s',
-  async (_what, table, deleted, alive, restorable, conflicts) => {
+  async (_what, table, deletedRow, undeletedRow, restorable, conflicts) => {
     await addModel(table as string, [
-      { id: 1, ...deleted, is_deleted: 1 },
-      { id: 2, ...alive, is_deleted: 0 },
+      { id: 1, ...deletedRow, is_deleted: 1 },
+      { id: 2, ...undeletedRow, is_deleted: 0 },
     ])
     expect(await countRestorableIn(table)).toBe(restorable)
     expect(await countConflictsIn(table)).toBe(conflicts)
@@ -83,22 +83,22 @@ it.each<[string, BusinessTableName, object, object, number, number]>([
 
 it('restores in small batches and reports the progress', async () => {
   vi.useFakeTimers()
-  const deletion = { is_deleted: 1, delete_time: day, log_data: '{}' }
+  const deletionColumns = { is_deleted: 1, delete_time: visitTime, log_data: '{}' }
   const ids = [1, 2, 3, 4, 5, 6, 7]
   await addModel(
     'profile',
-    ids.map((id) => ({ id, certNumId, ...deletion })),
+    ids.map((id) => ({ id, certNumId, ...deletionColumns })),
   )
-  await addModel('familyFile', { id: 1, headCertNum: certNumId, ...deletion })
+  await addModel('familyFile', { id: 1, headCertNum: certNumId, ...deletionColumns })
   const progress: string[] = []
   const startedAt = Date.now()
-  const restoring = restoreDeletedRowsWithProgress(({ label, tableRestored, percent }) => {
+  const restoration = restoreDeletedRowsWithProgress(({ label, tableRestored, percent }) => {
     progress.push(`${Date.now() - startedAt}ms ${label} ${tableRestored} ${percent}%`)
   })
   await vi.advanceTimersByTimeAsync(1_000)
   vi.useRealTimers()
 
-  expect(await restoring).toMatchObject({ grandTotal: 8, grandRestored: 8 })
+  expect(await restoration).toMatchObject({ grandTotal: 8, grandRestored: 8 })
   expect(progress).toEqual([
     '0ms 家庭档案 1 13%',
     '0ms 个人档案 3 50%',

@@ -34,8 +34,10 @@ export interface RestoreProgress extends TableLabel {
 
 const getTableLabel = ({ table, label }: BusinessTable): TableLabel => ({ tableKey: table, label })
 
-/** Returns SQL for a value in capitals, or an empty text if the column has none. An ID number may end in "x" or "X". */
-const buildNormalizedValue = (column: string) =>
+/**
+ * Returns SQL for a value in capitals, because an ID number may end in "x" or "X". Without a value, it is an empty text.
+ */
+const buildNormalizedValueSql = (column: string) =>
   `iif(${buildNotEmptyCondition(column)}, upper(trim(${column})), '')`
 
 const HAS_SERVER_ID_CONDITION = buildNotEmptyCondition('itemId')
@@ -45,8 +47,8 @@ const HAS_SERVER_ID_CONDITION = buildNotEmptyCondition('itemId')
  * an index for a list of values.
  */
 function buildSameValuesCondition(table: string, columns: readonly string[], condition = 'true'): string {
-  const joinedValues = columns.map(buildNormalizedValue).join(" || '|' || ")
-  return `${joinedValues} IN (SELECT ${joinedValues} FROM ${table} WHERE ${notDeletedCondition()} AND ${condition})`
+  const joinedValuesSql = columns.map(buildNormalizedValueSql).join(" || '|' || ")
+  return `${joinedValuesSql} IN (SELECT ${joinedValuesSql} FROM ${table} WHERE ${notDeletedCondition()} AND ${condition})`
 }
 
 const getLinkColumns = ({ linkKey }: BusinessTable): readonly string[] =>
@@ -69,7 +71,7 @@ function buildRestorableRowsSql(entry: BusinessTable): string {
   return `${entry.table} WHERE is_deleted = 1 AND ${headCondition} AND NOT ${buildExistsAgainCondition(entry)}`
 }
 
-async function countRows({ table, label }: BusinessTable, rowsSql: string): Promise<number> {
+async function countMatchingRows({ table, label }: BusinessTable, rowsSql: string): Promise<number> {
   try {
     const [result] = await sqlModel<{ count: number }>(`SELECT count(*) AS count FROM ${rowsSql}`)
     return result?.count ?? 0
@@ -87,7 +89,10 @@ export async function countRestorableDeletedRowsByTable(
   for (const [index, entry] of RESTORABLE_TABLES.entries()) {
     onProgress?.({ ...getTableLabel(entry), index: index + 1, total: RESTORABLE_TABLES.length })
     const startedAt = Date.now()
-    counts.push({ ...getTableLabel(entry), count: await countRows(entry, buildRestorableRowsSql(entry)) })
+    counts.push({
+      ...getTableLabel(entry),
+      count: await countMatchingRows(entry, buildRestorableRowsSql(entry)),
+    })
     const costMs = Date.now() - startedAt
     if (costMs > SLOW_COUNT_MS) console.error(`[数据恢复] 统计 ${entry.label} 较慢：${costMs}ms`)
   }
@@ -102,7 +107,7 @@ export async function countRestoreIdentityConflictsByTable(): Promise<
   for (const entry of tablesWith('duplicateKey', 'linkKey')) {
     const linkColumns = getLinkColumns(entry)
     const conflictsSql = `${buildRestorableRowsSql(entry)} AND ${buildNotEmptyCondition(linkColumns[0]!)} AND ${buildSameValuesCondition(entry.table, linkColumns)}`
-    conflicts.push({ ...getTableLabel(entry), conflictCount: await countRows(entry, conflictsSql) })
+    conflicts.push({ ...getTableLabel(entry), conflictCount: await countMatchingRows(entry, conflictsSql) })
   }
   return conflicts
 }
@@ -136,9 +141,9 @@ export async function restoreDeletedRowsWithProgress(onProgress?: (at: RestorePr
   for (const { entry, ids } of restorableRows) {
     const result = { ...getTableLabel(entry), restored: 0, total: ids.length }
     for await (const batch of inBatches(ids, BATCH_SIZE, BATCH_PAUSE_MS)) {
-      const restored = await restoreRows(entry, batch)
-      result.restored += restored
-      grandRestored += restored
+      const restoredCount = await restoreRows(entry, batch)
+      result.restored += restoredCount
+      grandRestored += restoredCount
       onProgress?.({
         ...getTableLabel(entry),
         tableRestored: result.restored,

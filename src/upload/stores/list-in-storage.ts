@@ -1,10 +1,10 @@
 /** The stored lists of special archives, which stay there until the server accepts them. */
 
 import {
-  changeSpecialArchives,
   markSpecialArchivesSent,
   readSpecialArchives,
   type SpecialArchiveKey,
+  updateSpecialArchives,
 } from '@/database/special-archives'
 import { deepEqual } from '@/sync/merge/compare'
 import { extractUploadFailMsg, isFailItem } from '../answers/results'
@@ -29,7 +29,7 @@ export function createStorageListStore(key: SpecialArchiveKey): RecordStore {
 
     async setReasons(rows) {
       const reasons = new Map(rows.map(({ row, reason }) => [row.id, reason]))
-      changeSpecialArchives(key, (entry) => {
+      updateSpecialArchives(key, (entry) => {
         const reason = reasons.get(String(entry.certNumId))
         return reason === undefined ? entry : { ...entry, reason }
       })
@@ -43,7 +43,7 @@ export function createStorageListStore(key: SpecialArchiveKey): RecordStore {
         key,
         acceptedResults.map(({ sent }) => sent.id),
       )
-      changeSpecialArchives(key, (entry) => {
+      updateSpecialArchives(key, (entry) => {
         const matchedResult = resultsById.get(String(entry.certNumId))
         if (!matchedResult || !deepEqual(omitReason(matchedResult.sent.form), omitReason(entry))) return entry
         if (!isFailItem(matchedResult.result)) return undefined
