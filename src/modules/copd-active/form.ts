@@ -1,4 +1,4 @@
-/** What a doctor asks a COPD patient between the regular follow-ups. */
+/** The form of active COPD visits, which take place between the routine ones. */
 import { isBlank } from '@/common/values'
 import type { FieldHandler, FormCondition, FormDefinition, FormRecord } from '@/forms/types'
 import { clearFieldsWhile, combineHandlers, withUndo } from '@/forms/way-back'
@@ -8,32 +8,32 @@ import { doctorField } from '@/visits/form/doctor-field'
 import { residentFields } from '@/visits/form/resident-fields'
 import {
   comorbidityList,
-  NO,
-  NOT_APPLICABLE,
-  OTHER_DISEASE,
-  OTHER_SYMPTOM,
+  NO_CODE,
+  NOT_APPLICABLE_TEXT,
+  OTHER_DISEASE_NAME,
+  OTHER_SYMPTOM_CODE,
   reliefDegreeList,
   signStatusList,
   symptomsList,
   visitEvaluateList,
   visitWayList,
-  YES,
-  yesNo,
+  YES_CODE,
+  yesNoList,
 } from './options'
 
 export const blankVisit = {
   ...createEmptyTexts('residentName', 'certNumId', 'followupDate', 'nextFlupDate', 'flupDocId', 'flupDoc'),
   visitWay: '1',
-  isLost: NO,
+  isLost: NO_CODE,
   noVisitReason: '',
-  managerVisit: NO,
-  isHosp: NO,
+  managerVisit: NO_CODE,
+  isHosp: NO_CODE,
   hospDay: '',
   ...createEmptyTexts('symptoms', 'symptomsDesc', 'reliefDegree'),
   ...createEmptyTexts('kczg', 'wzsz', 'heartRate', 'sp', 'betterment'),
-  condWorsenCheck: NO,
+  condWorsenCheck: NO_CODE,
   adSymptoms: '',
-  isNewComorbidity: NO,
+  isNewComorbidity: NO_CODE,
   ...createEmptyTexts('comorBidityFlag', 'comorBidityDesc'),
   ...createEmptyLists('copdDrugList', 'dietaryList'),
   visitEvaluate: '',
@@ -41,48 +41,50 @@ export const blankVisit = {
 
 type VisitKey = keyof typeof blankVisit
 
-/** Questions to be answered with yes or no, and what describes a yes. */
-const DESCRIPTIONS = {
+/** Yes-or-no questions, with the keys that hold the details of a "yes". */
+const DETAIL_KEYS = {
   isLost: ['noVisitReason'],
   isHosp: ['hospDay'],
   condWorsenCheck: ['adSymptoms'],
   isNewComorbidity: ['comorBidityFlag', 'comorBidityDesc'],
 } satisfies Partial<Record<VisitKey, VisitKey[]>>
 
-/** Some stored visits lack the answers: there a description stands for yes. */
+/** Fills in missing answers of a stored visit: "yes" if there are details, otherwise "no". */
 export const addMissingAnswers = (record: FormRecord): FormRecord => ({
   ...Object.fromEntries(
-    Object.entries(DESCRIPTIONS).map(([key, described]) => [
+    Object.entries(DETAIL_KEYS).map(([key, detailKeys]) => [
       key,
-      described.some((name) => !isBlank(record[name]) && record[name] !== '0') ? YES : NO,
+      detailKeys.some((name) => !isBlank(record[name]) && record[name] !== '0') ? YES_CODE : NO_CODE,
     ]),
   ),
   ...record,
 })
 
-/** What describes an answer that is no by now, emptied. */
-export const clearUnusedDescriptions = (record: FormRecord): FormRecord =>
+/** Returns empty details for all questions that were answered with "no". */
+export const createEmptyDetails = (record: FormRecord): FormRecord =>
   createEmptyTexts(
-    ...Object.entries(DESCRIPTIONS).flatMap(([key, described]) => (record[key] === NO ? described : [])),
+    ...Object.entries(DETAIL_KEYS).flatMap(([key, detailKeys]) =>
+      record[key] === NO_CODE ? detailKeys : [],
+    ),
   )
 
-const emptyDescriptions = (key: keyof typeof DESCRIPTIONS): FieldHandler =>
-  clearFieldsWhile({ key, is: NO }, ...DESCRIPTIONS[key])
+const clearDetailsOf = (key: keyof typeof DETAIL_KEYS): FieldHandler =>
+  clearFieldsWhile({ key, is: NO_CODE }, ...DETAIL_KEYS[key])
 
-/** What a visit begins with a "no" to. */
-const DENIED = ['managerVisit', 'isHosp', 'condWorsenCheck', 'isNewComorbidity'] satisfies VisitKey[]
+/** Questions that are answered with "no" by default. */
+const DEFAULT_NO_KEYS = ['managerVisit', 'isHosp', 'condWorsenCheck', 'isNewComorbidity'] satisfies VisitKey[]
 
-/** Of somebody who wasn't reached nobody has said no to anything. */
-const chooseReached = withUndo(DENIED, ['isLost'], (form, isLost) => {
-  const [former, now] = isLost === YES ? [NO, ''] : ['', NO]
-  const answers = DENIED.filter((key) => form.record[key] === former)
-  form.fill(Object.fromEntries(answers.map((key) => [key, now])))
+/** Clears the default answers if the resident wasn't reached, and fills them in again if that is corrected. */
+const updateDefaultAnswers = withUndo(DEFAULT_NO_KEYS, ['isLost'], (form, isLost) => {
+  const [formerAnswer, newAnswer] = isLost === YES_CODE ? [NO_CODE, ''] : ['', NO_CODE]
+  const changedKeys = DEFAULT_NO_KEYS.filter((key) => form.record[key] === formerAnswer)
+  form.fill(Object.fromEntries(changedKeys.map((key) => [key, newAnswer])))
 })
 
-/** What has happened since the last visit would pass for happening twice. */
-const news = { nature: 'event', anew: true } as const
+/** Events aren't copied into the next visit, where they would seem to have happened again. */
+const EVENT_OPTIONS = { nature: 'event', anew: true } as const
 
-const isYes = (key: VisitKey): FormCondition<VisitKey> => ({ key, is: YES })
+const getYesCondition = (key: VisitKey): FormCondition<VisitKey> => ({ key, is: YES_CODE })
 
 export const copdActiveForm: FormDefinition<VisitKey> = {
   cards: [
@@ -96,34 +98,40 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           kind: 'choice',
           label: '是否失访',
           key: 'isLost',
-          ...news,
-          options: () => yesNo,
-          on: { change: combineHandlers([chooseReached, emptyDescriptions('isLost')]) },
+          ...EVENT_OPTIONS,
+          options: () => yesNoList,
+          on: { change: combineHandlers([updateDefaultAnswers, clearDetailsOf('isLost')]) },
         },
-        { kind: 'text', label: '失访原因', key: 'noVisitReason', ...news, show: isYes('isLost') },
+        {
+          kind: 'text',
+          label: '失访原因',
+          key: 'noVisitReason',
+          ...EVENT_OPTIONS,
+          show: getYesCondition('isLost'),
+        },
         {
           kind: 'choice',
           label: '上级医院就诊情况',
           key: 'managerVisit',
-          ...news,
-          options: () => yesNo,
+          ...EVENT_OPTIONS,
+          options: () => yesNoList,
           wide: true,
         },
         {
           kind: 'choice',
           label: '住院情况(含急诊留观)',
           key: 'isHosp',
-          ...news,
-          options: () => yesNo,
-          on: { change: emptyDescriptions('isHosp') },
+          ...EVENT_OPTIONS,
+          options: () => yesNoList,
+          on: { change: clearDetailsOf('isHosp') },
         },
         {
           kind: 'number',
           label: '住院天数',
           key: 'hospDay',
-          ...news,
+          ...EVENT_OPTIONS,
           unit: '天',
-          show: isYes('isHosp'),
+          show: getYesCondition('isHosp'),
           marked: true,
         },
         {
@@ -139,7 +147,7 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           label: '其他症状描述',
           key: 'symptomsDesc',
           nature: 'usual',
-          show: { key: 'symptoms', has: OTHER_SYMPTOM },
+          show: { key: 'symptoms', has: OTHER_SYMPTOM_CODE },
         },
         { kind: 'choice', label: '症状改善程度', key: 'reliefDegree', options: () => reliefDegreeList },
       ],
@@ -155,9 +163,9 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           label: '心率(次/分钟)',
           key: 'heartRate',
           anew: true,
-          instead: NOT_APPLICABLE,
+          instead: NOT_APPLICABLE_TEXT,
         },
-        { kind: 'number', label: '血氧饱和度SpO₂(%)', key: 'sp', anew: true, instead: NOT_APPLICABLE },
+        { kind: 'number', label: '血氧饱和度SpO₂(%)', key: 'sp', anew: true, instead: NOT_APPLICABLE_TEXT },
         { kind: 'slot', label: '血氧仪', name: 'oximeter', namesItself: true, wide: true },
         { kind: 'choice', label: '体征改善程度', key: 'betterment', options: () => reliefDegreeList },
       ],
@@ -169,36 +177,36 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           kind: 'choice',
           label: '原有合并症有无加重',
           key: 'condWorsenCheck',
-          ...news,
-          options: () => yesNo,
+          ...EVENT_OPTIONS,
+          options: () => yesNoList,
           wide: true,
-          on: { change: emptyDescriptions('condWorsenCheck') },
+          on: { change: clearDetailsOf('condWorsenCheck') },
         },
         {
           kind: 'choices',
           label: '请勾选:',
           key: 'adSymptoms',
-          ...news,
+          ...EVENT_OPTIONS,
           options: () => comorbidityList,
-          show: isYes('condWorsenCheck'),
+          show: getYesCondition('condWorsenCheck'),
           wide: true,
         },
         {
           kind: 'choice',
           label: '新增合并症情况',
           key: 'isNewComorbidity',
-          ...news,
-          options: () => yesNo,
+          ...EVENT_OPTIONS,
+          options: () => yesNoList,
           wide: true,
-          on: { change: emptyDescriptions('isNewComorbidity') },
+          on: { change: clearDetailsOf('isNewComorbidity') },
         },
         {
           kind: 'choices',
           label: '请勾选:',
           key: 'comorBidityFlag',
-          ...news,
+          ...EVENT_OPTIONS,
           options: () => comorbidityList,
-          show: isYes('isNewComorbidity'),
+          show: getYesCondition('isNewComorbidity'),
           marked: true,
           wide: true,
         },
@@ -206,8 +214,10 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           kind: 'text',
           label: '其他合并症描述',
           key: 'comorBidityDesc',
-          ...news,
-          show: { all: [isYes('isNewComorbidity'), { key: 'comorBidityFlag', has: OTHER_DISEASE }] },
+          ...EVENT_OPTIONS,
+          show: {
+            all: [getYesCondition('isNewComorbidity'), { key: 'comorBidityFlag', has: OTHER_DISEASE_NAME }],
+          },
           wide: true,
         },
       ],
@@ -228,8 +238,8 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           key: 'visitEvaluate',
           nature: 'measured',
           options: () => visitEvaluateList,
-          // Nobody knows how somebody is who wasn't reached.
-          show: { not: isYes('isLost') },
+          // The doctor can't assess a resident who wasn't reached.
+          show: { not: getYesCondition('isLost') },
           marked: true,
           wide: true,
         },

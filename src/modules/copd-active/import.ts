@@ -9,14 +9,14 @@ import {
 } from '@/visits/history-import/place'
 import {
   comorbidityList,
-  NOT_APPLICABLE,
+  NOT_APPLICABLE_TEXT,
   symptomsList,
   visitEvaluateList,
   visitWayList,
-  YES,
+  YES_CODE,
 } from './options'
 
-/** A drug in the rows of most visits, and in those of this one. */
+/** The keys of a drug in most kinds of visits, and in active COPD visits. */
 const DRUG_KEYS = [
   ['drugName', 'drugNames'],
   ['drugFreq', 'everyDayTime'],
@@ -24,28 +24,28 @@ const DRUG_KEYS = [
   ['unit', 'medicineUnit'],
 ] as const
 
-const mapDrugs = (keys: readonly KeyMapping[]) => (rows: unknown) =>
+const createDrugConverter = (keys: readonly KeyMapping[]) => (rows: unknown) =>
   Array.isArray(rows)
     ? rows.map((row: FormRecord) => mapRecord(row, keys, { isEmpty: isEmptyFor.conversion }))
     : undefined
 
-/** Other kinds have no words for a value that can't be measured. */
-const applicable = (value: unknown) => (value === NOT_APPLICABLE ? undefined : value)
+/** Other kinds of visits can't store that a value wasn't measurable. */
+const omitNotApplicable = (value: unknown) => (value === NOT_APPLICABLE_TEXT ? undefined : value)
 
 export const copdActiveImport: ImportMapping = {
   ...mapToSameKeys('followupDate', 'nextFlupDate', 'kczg', 'wzsz'),
   followupMeth: mapCodedValue('visitWay', visitWayList),
-  noVisitReason: { keys: ['noVisitReason'], beside: { isLost: () => YES } },
+  noVisitReason: { keys: ['noVisitReason'], beside: { isLost: () => YES_CODE } },
   flupDoc: doctorMapping,
-  heartRate: { keys: ['heartRate'], read: applicable },
-  spo2: { keys: ['sp'], read: applicable },
+  heartRate: { keys: ['heartRate'], read: omitNotApplicable },
+  spo2: { keys: ['sp'], read: omitNotApplicable },
   symptoms: mapCodedValue('symptoms', symptomsList),
   symptomsOther: 'symptomsDesc',
   comorbidity: mapCodedValue('adSymptoms', comorbidityList),
   drugList: {
     keys: ['copdDrugList'],
-    read: mapDrugs(DRUG_KEYS.map(([common, own]) => [own, common])),
-    write: mapDrugs(DRUG_KEYS),
+    read: createDrugConverter(DRUG_KEYS.map(([commonKey, activeKey]) => [activeKey, commonKey])),
+    write: createDrugConverter(DRUG_KEYS),
   },
   followupClass: mapCodedValue('visitEvaluate', visitEvaluateList),
 }

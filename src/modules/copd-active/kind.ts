@@ -1,10 +1,10 @@
-/** What an active follow-up is, for the page that records visits of all kinds. */
+/** Defines active COPD visits for the page that all kinds of visits share. */
 import { partten } from '@/dictionary'
 import { translateCodes } from '@/forms/codes'
 import { blankCopdArchive } from '@/records/copd'
 import type { VisitKind } from '@/visits/kind'
 import { copdActiveRules } from './checks'
-import { addMissingAnswers, blankVisit, clearUnusedDescriptions, copdActiveForm } from './form'
+import { addMissingAnswers, blankVisit, copdActiveForm, createEmptyDetails } from './form'
 import { visitWayList } from './options'
 
 export const copdActiveVisit: VisitKind = {
@@ -18,7 +18,7 @@ export const copdActiveVisit: VisitKind = {
   toStored({ followupDate, nextFlupDate, flupDocId, ...record }) {
     return {
       ...record,
-      ...clearUnusedDescriptions(record),
+      ...createEmptyDetails(record),
       visitDate: followupDate,
       nextDate: nextFlupDate,
       visitDoctor: flupDocId,
@@ -28,11 +28,11 @@ export const copdActiveVisit: VisitKind = {
   archive: {
     name: 'copdArchive',
     blank: blankCopdArchive,
-    opening: (diagnosed, { name }) => ({ dateOfFirstVisit: diagnosed, createName: name }),
+    opening: (diagnosisDate, { name }) => ({ dateOfFirstVisit: diagnosisDate, createName: name }),
     fromVisit: ['residentName', ['sp', 'oxygenSaturation'], ['flupDocId', 'manaDoctorId']],
   },
   turnsIntoNothing: '居民没有高血压或糖尿病，无法转换',
-  /** Codes and reasons mean something else in visits of other kinds. */
+  /** Passes on only these values, because other kinds of visits have different codes and reasons. */
   handsOver: ({ visitWay, residentName, certNumId, specPopClass, followupDate, ...visit }) => ({
     ...{ residentName, certNumId, specPopClass, followupDate },
     ...{ flupDoc: visit.flupDoc, flupDocId: visit.flupDocId, heartRate: visit.heartRate, sp: visit.sp },

@@ -1,5 +1,4 @@
-/** The list of active follow-ups. Nothing counts how complete they are, and none is due in a quarter. */
-
+/** The list of active COPD visits. This kind has no additional visits, so the filter for them is left out. */
 import { createListPage } from '@/lists/list-page'
 import type { ListConfig } from '@/lists/types'
 import { createFilterOptions } from '@/lists/usual-filters'
@@ -13,33 +12,33 @@ import SavedStatusCell from './SavedStatusCell.vue'
 
 const { copdActive } = recordKinds
 
-const common = createVisitListConfig({
+const commonConfig = createVisitListConfig({
   name: 'copdActive',
   uploads: 'all',
   filterStorageKey: 'copd_active_filters',
   opens: { copdActiveVisit: copdActive.page },
 })
 
-const visited = createFilterOptions(
+const visitStatusOptions = createFilterOptions(
   '随访情况',
   { value: '1', text: '已随访' },
   { value: '2', text: '未随访' },
 )
 
-const { handleCreate, handleEdit, handleDel } = common.actions
+const { handleCreate, handleEdit, handleDel } = commonConfig.actions
 
 const copdActiveList: ListConfig<VisitRow, VisitFilters> = {
-  ...common,
+  ...commonConfig,
   load: (filters, page) => readVisitsWithArchiveClasses(copdActive, filters, page),
-  controls: common.controls
+  controls: commonConfig.controls
     .filter(({ field }) => field !== 'append')
     .map((control) =>
       control.control === 'choice' && control.field === 'quarterComplete'
-        ? { ...control, options: visited }
+        ? { ...control, options: visitStatusOptions }
         : control,
     ),
   plainReset: true,
-  columns: common.columns.map((column) =>
+  columns: commonConfig.columns.map((column) =>
     column.title === '状态' ? { ...column, cell: SavedStatusCell } : column,
   ),
   actions: { handleCreate: handleCreate!, handleEdit: handleEdit!, handleDel: handleDel! },

@@ -1,16 +1,16 @@
-/** Choices of this visit alone, which no dictionary replaces. */
+/** Option lists that only active COPD visits use. The server's dictionary doesn't replace them. */
 import { createOptions, type OptionItem } from '@/dictionary/options/option'
 
-export const YES = '1'
-export const NO = '2'
-export const yesNo = createOptions('1 是', '2 否')
+export const YES_CODE = '1'
+export const NO_CODE = '2'
+export const yesNoList = createOptions('1 是', '2 否')
 
-/** Takes the place of a value that can't be measured. */
-export const NOT_APPLICABLE = '不适用'
+/** Stored instead of a value that can't be measured. */
+export const NOT_APPLICABLE_TEXT = '不适用'
 
 export const visitWayList = createOptions('1 门诊', '2 家庭', '3 视频', '4 电话')
 
-export const OTHER_SYMPTOM = '99'
+export const OTHER_SYMPTOM_CODE = '99'
 export const symptomsList = createOptions(
   '1 无症状',
   '2 气短',
@@ -28,15 +28,15 @@ export const reliefDegreeList = createOptions('1 改善', '2 部分改善', '3 �
 
 export const signStatusList = createOptions('1 有', '2 无', '3 不适用')
 
-export const OTHER_DISEASE = '其他'
-/** Diseases beside COPD. The visit keeps their names. */
+export const OTHER_DISEASE_NAME = '其他'
+/** Diseases besides COPD. Visits store their names instead of codes. */
 export const comorbidityList: OptionItem[] = [
   '冠心病',
   '高血压',
   '心律失常',
   '感染',
   '糖尿病',
-  OTHER_DISEASE,
+  OTHER_DISEASE_NAME,
 ].map((name) => ({ value: name, text: name }))
 
 export const drugTypeList = createOptions('1 吸入药物', '2 口服药物', '3 雾化药物', '4 输液药物')

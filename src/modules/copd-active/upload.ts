@@ -3,9 +3,9 @@ import { toRecords } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
 import { byResidentAndDay, copyServerFields, omitMetadata, withRowIdentity } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
-import { NOT_APPLICABLE } from './options'
+import { NOT_APPLICABLE_TEXT } from './options'
 
-const ACTIVE_FIELDS = [
+const ALWAYS_SENT_KEYS = [
   'visitDate',
   'visitWay',
   'noVisitReason',
@@ -28,10 +28,9 @@ const ACTIVE_FIELDS = [
   'visitDoctor',
 ]
 
-/** What only the form needs: whether there was a stay or a new disease, and who the doctor is in words. */
-const OF_THE_FORM = ['isHosp', 'isNewComorbidity', 'flupDoc']
+const FORM_ONLY_KEYS = ['isHosp', 'isNewComorbidity', 'flupDoc']
 
-const toActiveDrug = (drug: StoredRecord): StoredRecord =>
+const toServerDrug = (drug: StoredRecord): StoredRecord =>
   omitMetadata(
     {
       ...drug,
@@ -45,25 +44,24 @@ const toActiveDrug = (drug: StoredRecord): StoredRecord =>
     'id',
   )
 
-/** The server would take a row that was added and left empty for a drug. */
-const isWritten = ({ drugNames, everyDayTime, oneDosage }: StoredRecord): boolean =>
+/** Empty rows aren't sent, because the server would store them as drugs. */
+const isFilledIn = ({ drugNames, everyDayTime, oneDosage }: StoredRecord): boolean =>
   [drugNames, everyDayTime, oneDosage].some(Boolean)
 
-/** The form of an active visit uses the server's names already. */
 function mapCopdActiveFollowUpUploadData(visit: StoredRecord): StoredRecord {
-  const isMissing = (field: string) => visit[field] === NOT_APPLICABLE
+  const isNotApplicable = (field: string) => visit[field] === NOT_APPLICABLE_TEXT
   const item = {
-    ...Object.fromEntries(ACTIVE_FIELDS.map((field) => [field, ''])),
+    ...Object.fromEntries(ALWAYS_SENT_KEYS.map((field) => [field, ''])),
     ...visit,
-    ...(isMissing('heartRate') && { heartRate: '', heartRateText: NOT_APPLICABLE }),
-    ...(isMissing('sp') && { sp: '', spText: NOT_APPLICABLE }),
-    copdDrugList: toRecords(visit.copdDrugList).map(toActiveDrug).filter(isWritten),
+    ...(isNotApplicable('heartRate') && { heartRate: '', heartRateText: NOT_APPLICABLE_TEXT }),
+    ...(isNotApplicable('sp') && { sp: '', spText: NOT_APPLICABLE_TEXT }),
+    copdDrugList: toRecords(visit.copdDrugList).map(toServerDrug).filter(isFilledIn),
     residentName: visit.residentName || '',
     certNumId: visit.certNumId || '',
     inputter: visit.inputter || '',
     inputterId: visit.inputterId || '',
   }
-  return omitMetadata(item, 'empiId', 'infoNum', 'visitId', ...OF_THE_FORM)
+  return omitMetadata(item, 'empiId', 'infoNum', 'visitId', ...FORM_ONLY_KEYS)
 }
 
 export const copdActiveUpload: UploadKind = {
@@ -71,7 +69,7 @@ export const copdActiveUpload: UploadKind = {
   list: 'data',
   toItem: (visit, row) => mapCopdActiveFollowUpUploadData(withRowIdentity(visit, row)),
   keyOf: byResidentAndDay,
-  // A resident can have several on one day.
+  // A resident can have several visits on one day, so their results are matched by position.
   keepsOrder: true,
   ifUnanswered: 'send-again',
   takeOver: copyServerFields('id', 'visitId', 'copdDrugList'),

@@ -1,4 +1,4 @@
-/** The special archives: what was found when a disease was diagnosed, one for each disease. */
+/** The forms of the special archives, which record the findings at the diagnosis of a disease. */
 import { today } from '@/common/dates'
 import { $toast } from '@/common/toast'
 import { getDoctorOptions } from '@/dictionary/dict-data'
@@ -16,52 +16,56 @@ export interface SpecialArchiveForm {
   kind: 'hypertensionArchive' | 'diabetesArchive' | 'copdArchive'
   blank: FormRecord
   form: FormDefinition
-  /** What a new one knows of the doctor who writes it. */
+  /** Returns the initial values of a new archive that depend on the current doctor and day. */
   opening: (doctor: { name: string; doctorNo: string }) => FormRecord
-  /** Notes when it was first saved. */
+  /** Stores the time of the first save. */
   notesCreation?: true
 }
 
-const yesNo = createOptions('1 有', '2 无')
+const yesNoList = createOptions('1 有', '2 无')
 
-const PRESSURE = ['systolicPress', 'diastolicPress'] as const
+const BLOOD_PRESSURE_KEYS = ['systolicPress', 'diastolicPress'] as const
 
-const mass = createBodyMassIndexHandler({ weight: 'bodyMassIndex' })
+const setBodyMassIndex = createBodyMassIndexHandler({ weight: 'bodyMassIndex' })
 
-/** A stored archive stays its resident's. */
-const isNew = { not: { state: 'editing' } } as const
+/** A stored archive can't be reassigned to another resident. */
+const newArchiveCondition = { not: { state: 'editing' } } as const
 
-const resident = (name: string, number: string, unknown = ''): ResidentField[] =>
-  residentIdentityFields.map((box) => ({
-    ...box,
-    label: box.key === 'residentName' ? name : number,
-    ...(box.key === 'certNumId' && { placeholder: `请输入${number}` }),
+const createResidentFields = (
+  nameLabel: string,
+  numberLabel: string,
+  notFoundMessage = '',
+): ResidentField[] =>
+  residentIdentityFields.map((field) => ({
+    ...field,
+    label: field.key === 'residentName' ? nameLabel : numberLabel,
+    ...(field.key === 'certNumId' && { placeholder: `请输入${numberLabel}` }),
     marked: true,
-    enable: isNew,
+    enable: newArchiveCondition,
     on: {
       input(form, value) {
-        box.on?.input?.(form, value)
+        field.on?.input?.(form, value)
         form.fill({ infoNum: '' })
       },
     },
-    settle(form, found) {
-      if (typeof found === 'object') form.fill({ infoNum: found.infoNum })
-      else if (unknown && box.key === 'residentName') $toast(unknown)
-      return box.settle?.(form, found)
+    settle(form, residentOrText) {
+      if (typeof residentOrText === 'object') form.fill({ infoNum: residentOrText.infoNum })
+      else if (notFoundMessage && field.key === 'residentName') $toast(notFoundMessage)
+      return field.settle?.(form, residentOrText)
     },
   }))
 
-const writtenBy = (responsible: string, alsoAs?: string): Card => ({
+const createAuthorCard = (doctorKey: string, secondDoctorKey?: string): Card => ({
   title: '建档信息',
   fields: [
     { kind: 'date', label: '建档日期', key: 'documentDate' },
     {
       kind: 'select',
       label: '责任医生',
-      key: responsible,
+      key: doctorKey,
       options: getDoctorOptions,
       searchable: true,
-      on: { change: (form, value) => alsoAs && form.fill({ [alsoAs]: value }) },
+      on: { change: (form, value) => secondDoctorKey && form.fill({ [secondDoctorKey]: value }) },
     },
     {
       kind: 'select',
@@ -74,7 +78,7 @@ const writtenBy = (responsible: string, alsoAs?: string): Card => ({
   ],
 })
 
-const openedToday: SpecialArchiveForm['opening'] = ({ name, doctorNo }) => ({
+const getCommonInitialValues: SpecialArchiveForm['opening'] = ({ name, doctorNo }) => ({
   createName: name,
   respDoc: doctorNo,
   manaDoctorId: doctorNo,
@@ -89,14 +93,17 @@ export const hypertensionArchiveForm: SpecialArchiveForm = {
   opening: ({ name, doctorNo }) => ({ createName: name, respDocId: doctorNo, documentDate: today() }),
   form: {
     cards: [
-      { title: '基本信息', fields: resident('姓名', '身份证号', '没有此人记录，请从下拉选择居民') },
+      {
+        title: '基本信息',
+        fields: createResidentFields('姓名', '身份证号', '没有此人记录，请从下拉选择居民'),
+      },
       {
         title: '常规检查',
         fields: [
-          { kind: 'number', label: '身高(cm)', key: 'height', on: { blur: mass } },
-          { kind: 'number', label: '体重(kg)', key: 'weight', on: { blur: mass } },
+          { kind: 'number', label: '身高(cm)', key: 'height', on: { blur: setBodyMassIndex } },
+          { kind: 'number', label: '体重(kg)', key: 'weight', on: { blur: setBodyMassIndex } },
           { kind: 'number', label: 'BMI', key: 'bodyMassIndex' },
-          pressureField(PRESSURE),
+          pressureField(BLOOD_PRESSURE_KEYS),
         ],
       },
       {
@@ -115,7 +122,7 @@ export const hypertensionArchiveForm: SpecialArchiveForm = {
           },
         ],
       },
-      writtenBy('respDocId', 'respDoc'),
+      createAuthorCard('respDocId', 'respDoc'),
     ],
   },
 }
@@ -123,27 +130,27 @@ export const hypertensionArchiveForm: SpecialArchiveForm = {
 export const diabetesArchiveForm: SpecialArchiveForm = {
   kind: 'diabetesArchive',
   blank: { ...blankDiabetesArchive, ...createEmptyTexts('diabatesDrug', 'systolicPress', 'diastolicPress') },
-  opening: openedToday,
+  opening: getCommonInitialValues,
   form: {
     cards: [
-      { title: '基本信息', fields: resident('姓名', '身份证号码') },
+      { title: '基本信息', fields: createResidentFields('姓名', '身份证号码') },
       {
         title: '常规检查',
         fields: [
-          { kind: 'number', label: '身高(cm)', key: 'height', on: { blur: mass } },
-          { kind: 'number', label: '体重(kg)', key: 'weight', on: { blur: mass } },
+          { kind: 'number', label: '身高(cm)', key: 'height', on: { blur: setBodyMassIndex } },
+          { kind: 'number', label: '体重(kg)', key: 'weight', on: { blur: setBodyMassIndex } },
           { kind: 'number', label: 'BMI', key: 'bodyMassIndex' },
           { kind: 'number', label: '建卡空腹血糖', key: 'fasBdGluMg', unit: 'mmol/L' },
           { kind: 'number', label: '建卡餐后血糖', key: 'posBdGluMg', unit: 'mmol/L' },
           { kind: 'number', label: '糖化血红蛋白(%)', key: 'glyHemo' },
-          pressureField(PRESSURE),
+          pressureField(BLOOD_PRESSURE_KEYS),
         ],
       },
       {
         title: '病例信息',
         fields: [
-          { kind: 'choice', label: '糖尿病家族史', key: 'familyHistroy', options: () => yesNo },
-          { kind: 'choice', label: '口服降糖药', key: 'diabatesDrug', options: () => yesNo },
+          { kind: 'choice', label: '糖尿病家族史', key: 'familyHistroy', options: () => yesNoList },
+          { kind: 'choice', label: '口服降糖药', key: 'diabatesDrug', options: () => yesNoList },
           { kind: 'choices', label: '危险因素', key: 'riskFactors', options: 'sfHazardList', wide: true },
           { kind: 'choice', label: '病例种类', key: 'diabatesType', options: 'sfTypeCaseList', wide: true },
           { kind: 'date', label: '确诊年月', key: 'dateOfFirstVisit' },
@@ -151,13 +158,13 @@ export const diabetesArchiveForm: SpecialArchiveForm = {
           { kind: 'text', label: '确诊时症状', key: 'diabatesSymptomsOther' },
         ],
       },
-      writtenBy('manaDoctorId'),
+      createAuthorCard('manaDoctorId'),
     ],
   },
 }
 
-const OTHER = '9'
-const lungDiseases = createOptions(
+const OTHER_DISEASE_CODE = '9'
+const lungDiseaseList = createOptions(
   '0 无',
   '1 肺栓塞',
   '2 慢阻肺',
@@ -167,24 +174,27 @@ const lungDiseases = createOptions(
   '6 支气管扩张',
   '7 肺癌',
   '8 肺结核',
-  `${OTHER} 其他`,
+  `${OTHER_DISEASE_CODE} 其他`,
 )
-const cancellations = createOptions('1 死亡', '2 迁出', '3 失访', '4 拒绝', '5 其他')
+const cancellationReasonList = createOptions('1 死亡', '2 迁出', '3 失访', '4 拒绝', '5 其他')
 
-const familyHistory = (who: string, name: 'father' | 'mother' | 'siblings' | 'children'): Field[] => [
+const createFamilyHistoryFields = (
+  relativeLabel: string,
+  relative: 'father' | 'mother' | 'siblings' | 'children',
+): Field[] => [
   {
     kind: 'choices',
-    label: `家族史(${who})`,
-    key: `${name}_history`,
-    options: () => lungDiseases,
+    label: `家族史(${relativeLabel})`,
+    key: `${relative}_history`,
+    options: () => lungDiseaseList,
     wide: true,
   },
   {
     kind: 'text',
-    label: `其他家族史(${who})`,
-    key: `${name}_other_family_history`,
+    label: `其他家族史(${relativeLabel})`,
+    key: `${relative}_other_family_history`,
     placeholder: '请输入其他家族史',
-    show: { key: `${name}_history`, has: OTHER },
+    show: { key: `${relative}_history`, has: OTHER_DISEASE_CODE },
     wide: true,
   },
 ]
@@ -192,10 +202,10 @@ const familyHistory = (who: string, name: 'father' | 'mother' | 'siblings' | 'ch
 export const copdArchiveForm: SpecialArchiveForm = {
   kind: 'copdArchive',
   blank: blankRegionalCopdArchive,
-  opening: openedToday,
+  opening: getCommonInitialValues,
   form: {
     cards: [
-      { title: '基本信息', fields: resident('姓名', '身份证号码') },
+      { title: '基本信息', fields: createResidentFields('姓名', '身份证号码') },
       {
         title: '诊断信息',
         fields: [
@@ -221,17 +231,22 @@ export const copdArchiveForm: SpecialArchiveForm = {
       {
         title: '家族史',
         fields: [
-          ...familyHistory('父亲', 'father'),
-          ...familyHistory('母亲', 'mother'),
-          ...familyHistory('兄弟姐妹', 'siblings'),
-          ...familyHistory('子女', 'children'),
+          ...createFamilyHistoryFields('父亲', 'father'),
+          ...createFamilyHistoryFields('母亲', 'mother'),
+          ...createFamilyHistoryFields('兄弟姐妹', 'siblings'),
+          ...createFamilyHistoryFields('子女', 'children'),
         ],
       },
       {
         title: '注销信息',
         fields: [
           { kind: 'date', label: '注销日期', key: 'cancellationDate' },
-          { kind: 'select', label: '注销原因', key: 'cancellationReason', options: () => cancellations },
+          {
+            kind: 'select',
+            label: '注销原因',
+            key: 'cancellationReason',
+            options: () => cancellationReasonList,
+          },
         ],
       },
     ],

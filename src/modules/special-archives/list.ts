@@ -1,4 +1,4 @@
-/** The lists of special archives, which wait in storage until the server has taken them. */
+/** The lists of special archives. An archive is removed from its list as soon as the server has accepted it. */
 import { getAnalysisIdCard } from '@/common/id-card'
 import { $toast } from '@/common/toast'
 import { toText } from '@/common/values'
@@ -40,12 +40,12 @@ function toRow(entry: SpecialArchiveEntry): SpecialArchiveRow {
   }
 }
 
-function specialArchiveList(
+function createArchiveListConfig(
   name: SpecialArchiveForm['kind'],
 ): ListConfig<SpecialArchiveRow, Record<string, never>> {
   const { page, storedAs, disease, name: title } = recordKinds[name]
 
-  /** For good: nothing keeps a copy. */
+  /** Deletes the archive for good. Other records are only marked as deleted. */
   async function deleteArchive(row: SpecialArchiveRow): Promise<void> {
     const question = { title: '警告', content: getDeletionQuestion(row, title), destroys: true }
     if (!(await platform.feedback.ask(question))) return
@@ -59,8 +59,8 @@ function specialArchiveList(
     controls: [],
     async load(_filters, { number, size }) {
       const rows = readSpecialArchives(storedAs).map(toRow)
-      const shown = rows.slice((number - 1) * size, number * size)
-      return { rows: shown, total: rows.length, listed: rows.length }
+      const pageRows = rows.slice((number - 1) * size, number * size)
+      return { rows: pageRows, total: rows.length, listed: rows.length }
     },
     countText: (total) => `共 ${total} 份专档`,
     columns: [
@@ -86,6 +86,8 @@ function specialArchiveList(
   }
 }
 
-export const hypertensionArchives = { default: createListPage(specialArchiveList('hypertensionArchive')) }
-export const diabetesArchives = { default: createListPage(specialArchiveList('diabetesArchive')) }
-export const copdArchives = { default: createListPage(specialArchiveList('copdArchive')) }
+export const hypertensionArchiveList = {
+  default: createListPage(createArchiveListConfig('hypertensionArchive')),
+}
+export const diabetesArchiveList = { default: createListPage(createArchiveListConfig('diabetesArchive')) }
+export const copdArchiveList = { default: createListPage(createArchiveListConfig('copdArchive')) }

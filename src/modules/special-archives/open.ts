@@ -1,4 +1,4 @@
-/** What the page of a special archive begins with: the resident's archive, or a new one. */
+/** Opens the resident's special archive, or a new one. */
 import { $toast } from '@/common/toast'
 import { toText } from '@/common/values'
 import { findModel } from '@/database/connection'
@@ -14,57 +14,57 @@ import { UserFacingError } from '@/records/refusal'
 import { useAppStore } from '@/store/app'
 import type { SpecialArchiveForm } from './form'
 
-/** Whoever has lost the health archive can still have this one. */
-async function findResident(number: string): Promise<FormRecord | undefined> {
+/** Also finds residents whose health archive was deleted, because they can still have a special archive. */
+async function findResident(idNumber: string): Promise<FormRecord | undefined> {
   const [row] = await findModel<FormRecord>(
     'profile',
     `${buildResidentCondition()} ORDER BY ${notDeletedCondition()} DESC, lastTime DESC LIMIT 1`,
-    [number],
+    [idNumber],
   )
   return row
 }
 
-async function newArchive(
+async function createNewArchive(
   { blank, opening }: SpecialArchiveForm,
   person: ResidentIdentity,
 ): Promise<FormRecord> {
   const { name = '', doctorNo = '' } = useAppStore().userInfo.doctorInfo ?? {}
-  const opened = { ...blank, ...opening({ name, doctorNo }), ...person }
-  if (!person.certNumId) return opened
-  const found = await findResident(person.certNumId)
-  if (!found) {
+  const initialValues = { ...blank, ...opening({ name, doctorNo }), ...person }
+  if (!person.certNumId) return initialValues
+  const resident = await findResident(person.certNumId)
+  if (!resident) {
     $toast('没有此人记录')
-    return opened
+    return initialValues
   }
-  const { residentName, certNumId, infoNum } = found
-  return { ...opened, residentName, certNumId, infoNum }
+  const { residentName, certNumId, infoNum } = resident
+  return { ...initialValues, residentName, certNumId, infoNum }
 }
 
-function findKnown({ kind }: SpecialArchiveForm, number: string): SpecialArchiveEntry | undefined {
+function findStoredArchive({ kind }: SpecialArchiveForm, idNumber: string): SpecialArchiveEntry | undefined {
   try {
-    return number ? findSpecialArchive(recordKinds[kind].storedAs, number) : undefined
+    return idNumber ? findSpecialArchive(recordKinds[kind].storedAs, idNumber) : undefined
   } catch (cause) {
     throw new UserFacingError('专档名单已损坏，无法打开', { cause })
   }
 }
 
-/** A list that can't be read says so when the archive is saved. */
+/** Returns false for a damaged list. The doctor is told when the archive is saved. */
 export function hasSpecialArchive(archive: SpecialArchiveForm, certNumId: string): boolean {
   try {
-    return findKnown(archive, certNumId) !== undefined
+    return findStoredArchive(archive, certNumId) !== undefined
   } catch {
     return false
   }
 }
 
-/** A second one for the resident would take the place of the first. */
+/** Opens the resident's existing archive, because saving a new one would overwrite it. */
 export async function loadSpecialArchive(
   archive: SpecialArchiveForm,
   query: PageQuery,
 ): Promise<OpenedRecord> {
   const person = { residentName: toText(query.residentName), certNumId: toText(query.certNumId) }
-  const known = findKnown(archive, person.certNumId)
-  return known
-    ? { record: { ...archive.blank, ...known }, id: toText(known.certNumId) }
-    : { record: await newArchive(archive, person) }
+  const storedArchive = findStoredArchive(archive, person.certNumId)
+  return storedArchive
+    ? { record: { ...archive.blank, ...storedArchive }, id: toText(storedArchive.certNumId) }
+    : { record: await createNewArchive(archive, person) }
 }

@@ -1,4 +1,4 @@
-/** What is kept about a resident's disease beside the visits, one archive for each disease. */
+/** The special archives: each resident can have one for each disease, beside the visits. */
 import { DISEASES, type RecordKind } from '@/records/record-kind'
 
 export const hypertensionArchive = {
@@ -9,7 +9,7 @@ export const hypertensionArchive = {
   showPage: () => import('./hypertension-page.vue'),
   title: '高血压建档',
   list: '/pages/demo/followList/highblood-mindList',
-  showList: async () => (await import('./list')).hypertensionArchives,
+  showList: async () => (await import('./list')).hypertensionArchiveList,
   isOpenByDefault: true,
   menu: 'followUps',
   menus: { followUps: { type: '4', name: '高血压专档' } },
@@ -29,7 +29,7 @@ export const diabetesArchive = {
   showPage: () => import('./diabetes-page.vue'),
   title: '糖尿病建档',
   list: '/pages/demo/followList/sugar-mindList',
-  showList: async () => (await import('./list')).diabetesArchives,
+  showList: async () => (await import('./list')).diabetesArchiveList,
   isOpenByDefault: true,
   menu: 'followUps',
   menus: { followUps: { type: '5', name: '糖尿病专档' } },
@@ -48,7 +48,7 @@ export const copdArchive = {
   page: '/pages/demo/fang/copdDiagnose',
   showPage: () => import('./copd-page.vue'),
   list: '/pages/demo/followList/copd-mindList',
-  showList: async () => (await import('./list')).copdArchives,
+  showList: async () => (await import('./list')).copdArchiveList,
   menu: 'followUps',
   menus: { followUps: { type: '10', name: '慢阻肺专档' } },
   way: { key: 'copd-archive', find: async () => (await import('./way')).specialArchiveRoute },

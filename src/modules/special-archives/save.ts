@@ -11,7 +11,7 @@ import { UserFacingError } from '@/records/refusal'
 import { mergeEdit, type RecordEdit, type SavedRecord } from '@/records/store-record'
 import type { SpecialArchiveForm } from './form'
 
-/** The list holds only what waits for its upload, so an archive is stored also when nothing was changed. */
+/** Also stores an unchanged archive, because the list contains only archives that have to be uploaded. */
 export function saveSpecialArchive(
   { kind, notesCreation }: SpecialArchiveForm,
   edit: RecordEdit,
@@ -19,11 +19,11 @@ export function saveSpecialArchive(
   const { storedAs } = recordKinds[kind]
   const certNumId = toText(edit.now.certNumId).trim()
   try {
-    // The resident may have got an archive since the page was opened, which knows more than this one began with.
-    const joined = mergeEdit(edit, findSpecialArchive(storedAs, certNumId) ?? {})
+    // Merges with an archive that the resident got after the page was opened, for example from a first visit.
+    const mergedArchive = mergeEdit(edit, findSpecialArchive(storedAs, certNumId) ?? {})
     const record = {
-      ...joined,
-      ...(notesCreation && !joined.createTime && { createTime: formatTime(Date.now()) }),
+      ...mergedArchive,
+      ...(notesCreation && !mergedArchive.createTime && { createTime: formatTime(Date.now()) }),
       certNumId,
       uploadStatus: '2',
       reason: '',

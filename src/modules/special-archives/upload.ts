@@ -7,47 +7,47 @@ import { parseRecord, type StoredRecord } from '@/records/stored'
 import { byResident } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
-const institution = () => getSignBookData().hosNameCode ?? ''
+const getInstitution = () => getSignBookData().hosNameCode ?? ''
 
-/** A blank archive has a line for a drug, which stays here until something is entered in it. */
-const isEntered = (row: unknown) => !isRecord(row) || hasAnyValue(row)
+/** A new archive contains an empty row for a drug. It isn't sent until the doctor fills it in. */
+const isFilledRow = (row: unknown) => !isRecord(row) || hasAnyValue(row)
 
-const asEntered = (archive: StoredRecord): StoredRecord =>
+const omitEmptyRows = (archive: StoredRecord): StoredRecord =>
   Object.fromEntries(
     Object.entries(archive).map(([key, value]) => [
       key,
-      Array.isArray(value) ? value.filter(isEntered) : value,
+      Array.isArray(value) ? value.filter(isFilledRow) : value,
     ]),
   )
 
-const specialArchive = {
+const commonUpload = {
   keyOf: byResident,
-  // An accepted archive leaves the device.
+  // Accepted archives are deleted from the device, so there is nothing to update.
   takeOver: () => ({}),
   ifUnanswered: 'send-again',
 } as const satisfies Partial<UploadKind>
 
 export const hypertensionArchiveUpload: UploadKind = {
-  ...specialArchive,
+  ...commonUpload,
   send: uploadGxyFirsVis,
   list: 'hyptensFirsVisList',
   toItem: (archive) => ({
-    ...asEntered(archive),
+    ...omitEmptyRows(archive),
     hyptensFirsVisDiaList: [],
-    managerOrg: institution(),
-    // Archives that a first visit opened have the doctor in `respDocId` alone.
+    managerOrg: getInstitution(),
+    // Archives that were created by a first visit have the doctor only in `respDocId`.
     manaDoctorId: archive.respDoc || archive.respDocId,
   }),
 }
 
 export const diabetesArchiveUpload: UploadKind = {
-  ...specialArchive,
+  ...commonUpload,
   send: uploadTnbFirsVis,
   list: 'diabatesFirsVisList',
-  toItem: (archive) => ({ ...asEntered(archive), orgId: institution() }),
+  toItem: (archive) => ({ ...omitEmptyRows(archive), orgId: getInstitution() }),
 }
 
-const REGIONAL_TEXTS = [
+const REGIONAL_TEXT_KEYS = [
   'certNumId',
   'createUnit',
   'infoNum',
@@ -66,40 +66,43 @@ const REGIONAL_TEXTS = [
   'children_other_family_history',
 ]
 
-const toWholeItem = (archive: StoredRecord): StoredRecord => ({ ...asEntered(archive), orgId: institution() })
+const toItemWithInstitution = (archive: StoredRecord): StoredRecord => ({
+  ...omitEmptyRows(archive),
+  orgId: getInstitution(),
+})
 
 /**
- * What the region's server reads of an archive, under its names. The rest goes along: an accepted archive leaves the
- * device.
+ * Adds the keys that the region's server reads. Also sends all other values, because the device deletes accepted
+ * archives.
  */
 const mapDunarisCopdProfileUploadData = (archive: StoredRecord): StoredRecord => ({
-  ...toWholeItem(archive),
+  ...toItemWithInstitution(archive),
   ...createEmptyTexts('createTime', 'dataSources', 'empiId', 'failMsg', 'modStat', 'tenantId', 'updateTime'),
   ...createEmptyTexts('zdyj', 'zgzddw', 'zgzdyj'),
   ...createZeros('id', 'createDept', 'createUser', 'isDeleted', 'status', 'updateUser'),
-  ...Object.fromEntries(REGIONAL_TEXTS.map((key) => [key, archive[key] || ''])),
+  ...Object.fromEntries(REGIONAL_TEXT_KEYS.map((key) => [key, archive[key] || ''])),
   createDate: archive.documentDate || '',
   createDoctorId: archive.createPer || '',
   symptom: archive.dateOfFirstVisit || '',
 })
 
-/** The usual form: the whole archive, which some entries keep in `data`. */
+/** The format of all other servers: the complete archive, which some entries store as text in `data`. */
 function toGeneralItem(archive: StoredRecord): StoredRecord {
-  const whole = asEntered(parseRecord(archive.data) ?? archive)
+  const fullArchive = omitEmptyRows(parseRecord(archive.data) ?? archive)
   return {
-    ...whole,
+    ...fullArchive,
     hyptensFirsVisDiaList: [],
-    managerOrg: institution() || whole.managerOrg,
-    manaDoctorId: archive.respDoc || whole.manaDoctorId,
+    managerOrg: getInstitution() || fullArchive.managerOrg,
+    manaDoctorId: archive.respDoc || fullArchive.manaDoctorId,
   }
 }
 
 const isRegional = ({ version }: StoredRecord) =>
   String(version).toLowerCase() === blankRegionalCopdArchive.version
 
-/** All archives of a request have one form: the region's as soon as one of them was written on the region's page. */
+/** All archives of a request need the same format: the region's if one of them was written on the region's page. */
 export const copdArchiveUpload: UploadKind = {
-  ...specialArchive,
+  ...commonUpload,
   list: 'archives',
   send({ archives, deviceId }, options) {
     const items = toRecords(archives)
@@ -108,5 +111,5 @@ export const copdArchiveUpload: UploadKind = {
       : { dataList: items.map(toGeneralItem) }
     return uploadCopdProfile(fields, options)
   },
-  amongAll: { send: uploadCopdProfile, list: 'copdProfileList', toItem: toWholeItem },
+  amongAll: { send: uploadCopdProfile, list: 'copdProfileList', toItem: toItemWithInstitution },
 }

@@ -3,8 +3,10 @@ import { parseSpecialArchiveStorageRows, type SpecialArchiveKey } from '@/databa
 import type { KindDetailResolver } from '@/navigation/way-to-record'
 import { platform } from '@/platform'
 
-/** By the stored text: the lists are long, and a menu click must not parse one again while it is unchanged. */
-const known = new Map<SpecialArchiveKey, { text: string; ids: Set<string> }>()
+/**
+ * Caches the ID numbers of each list with its stored text. Parsing a long list at each tap on the menu would be slow.
+ */
+const cachedIdNumbers = new Map<SpecialArchiveKey, { text: string; ids: Set<string> }>()
 
 function readArchiveIds(stored: unknown, storageKey: SpecialArchiveKey): Set<string> {
   try {
@@ -17,11 +19,11 @@ function readArchiveIds(stored: unknown, storageKey: SpecialArchiveKey): Set<str
 }
 
 function getArchiveIdSet(storageKey: SpecialArchiveKey): Set<string> {
-  const stored = platform.storage.get(storageKey)
-  const cached = known.get(storageKey)
-  if (cached && cached.text === stored) return cached.ids
-  const ids = readArchiveIds(stored, storageKey)
-  if (typeof stored === 'string') known.set(storageKey, { text: stored, ids })
+  const storedText = platform.storage.get(storageKey)
+  const cached = cachedIdNumbers.get(storageKey)
+  if (cached && cached.text === storedText) return cached.ids
+  const ids = readArchiveIds(storedText, storageKey)
+  if (typeof storedText === 'string') cachedIdNumbers.set(storageKey, { text: storedText, ids })
   return ids
 }
 
