@@ -1,13 +1,13 @@
 import { computed, onScopeDispose, ref } from 'vue'
 import { areDebugToolsOn, subscribeToDebugTools, switchDebugTools } from '@/config/debug-tools'
 
-/** Switched on, they show in every header. */
+/** Returns the switch for the debugging tools, which appear in every page header. */
 export function useDebugTools() {
-  const on = ref(areDebugToolsOn())
+  const isOn = ref(areDebugToolsOn())
   onScopeDispose(
     subscribeToDebugTools(() => {
-      on.value = areDebugToolsOn()
+      isOn.value = areDebugToolsOn()
     }),
   )
-  return computed({ get: () => on.value, set: switchDebugTools })
+  return computed({ get: () => isOn.value, set: switchDebugTools })
 }

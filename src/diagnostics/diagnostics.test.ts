@@ -14,7 +14,7 @@ beforeEach(async () => {
   await initTable('system_config')
 })
 
-it('finds rows by what was typed, whatever that is, ten on a page', async () => {
+it('finds rows by any text, even with SQL characters, and returns ten per page', async () => {
   const archives = Array.from({ length: 23 }, (_, i) => ({ residentName: i < 12 ? "O'Neil" : '王桂兰' }))
   await addModel('profile', archives)
   await addModel('system_config', { config_key: 'a', config_value: '{}' })
@@ -37,13 +37,13 @@ it.each([
     '{"account":"demo","passwordMd5":"***"}',
   ],
   ['a column of JSON', 'config_value', '{"passwordMd5":"abc"}', '{"passwordMd5":"***"}'],
-  ['a key that is a secret itself', 'userToken', 'abc', '***'],
+  ['a key with a secret', 'userToken', 'abc', '***'],
   ['a photograph', 'photo', `data:image/jpeg;base64,${'A'.repeat(100)}`, 'data:image/jpeg;base64,…'],
-])('shows nothing secret or unreadable of %s', (_case, name, value, text) => {
+])('hides secrets and pictures in %s', (_case, name, value, text) => {
   expect(formatWithoutSecrets(name, value)).toBe(text)
 })
 
-it('builds a table anew with its indexes, or leaves it as it was', async () => {
+it('rebuilds a table with its indexes, and changes nothing if that fails', async () => {
   await createIndex('profile', 'profile_name', ['residentName'])
   await execSql('CREATE TABLE audit_log (id)')
   await addModel('profile', [
@@ -63,8 +63,8 @@ it('builds a table anew with its indexes, or leaves it as it was', async () => {
   expect(await readTableList()).toContainEqual({ name: 'profile', count: 0 })
   expect(await readIndexes()).toMatchObject([{ name: 'profile_name', tbl_name: 'profile' }])
 
-  const replaceable = (await readTables()).filter(canRebuild).map(({ name }) => name)
-  expect(replaceable.sort()).toEqual(['profile', 'system_config'])
+  const rebuildableTables = (await readTables()).filter(canRebuild).map(({ name }) => name)
+  expect(rebuildableTables.sort()).toEqual(['profile', 'system_config'])
   await expect(rebuildTable('audit_log')).rejects.toThrow('请定义model')
   expect(await sqlModel('SELECT * FROM audit_log')).toEqual([])
 })

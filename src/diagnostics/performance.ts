@@ -1,4 +1,4 @@
-/** How the running application is doing, as a report for whoever isn't beside the device. */
+/** Collects the state of the running application as a report, which the doctor can send to support staff. */
 import dayjs from 'dayjs'
 import { maskPersonalData } from '@/common/mask'
 import { getConfigCacheStats } from '@/config/cache'
@@ -11,7 +11,7 @@ import { fileLogger } from '@/logging/file-logger'
 import { getPageStack } from '@/navigation/page-stack'
 import { platform } from '@/platform'
 
-/** "1.5MB", and "-" where nothing is known. */
+/** Returns a text such as "1.5MB", or "-" if the size is unknown. */
 export const fmtMB = (bytes: number | undefined): string =>
   bytes ? `${(bytes / 1_048_576).toFixed(1)}MB` : '-'
 
@@ -35,8 +35,8 @@ export async function collectSnapshot() {
 }
 export type Snapshot = Awaited<ReturnType<typeof collectSnapshot>>
 
-/** What the popup shows and the report says, in this order. */
-const SECTIONS: Record<string, (snapshot: Snapshot) => string[]> = {
+/** Sections of the popup and the report, in this order. */
+const SECTION_TEXTS: Record<string, (snapshot: Snapshot) => string[]> = {
   页面: ({ stackDepth, stackPaths }) => [`页面栈 ${stackDepth} 层`, ...stackPaths],
   内存: ({ memMB }) => [`JS 堆 ${memMB}`],
   主线程停顿: ({ stall }) => [stall],
@@ -62,7 +62,7 @@ const SECTIONS: Record<string, (snapshot: Snapshot) => string[]> = {
 }
 
 export const describeSnapshot = (snapshot: Snapshot) =>
-  Object.entries(SECTIONS).map(([title, describe]) => ({
+  Object.entries(SECTION_TEXTS).map(([title, describe]) => ({
     title,
     text: maskPersonalData(describe(snapshot).join('\n')),
   }))

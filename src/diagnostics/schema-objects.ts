@@ -1,4 +1,4 @@
-/** The indexes and tables of the local database, and their removal. */
+/** Lists the indexes and tables of the local database, and deletes them. */
 import { findBusinessTable } from '@/database/business-tables'
 import { delModel, dropIndex, sqlModel } from '@/database/connection'
 import { bumpDataVersion } from '@/database/data-version'
@@ -21,26 +21,26 @@ export const readIndexes = (): Promise<SchemaObject[]> =>
 export const readTables = (): Promise<SchemaObject[]> =>
   sqlModel("SELECT * FROM sqlite_master WHERE type='table'")
 
-/** The migration ledger, the audit log and SQLite's own tables can't be created anew from here. */
+/** Only tables with a model can be rebuilt: not the migration list, the audit log or SQLite's own tables. */
 export const canRebuild = ({ tbl_name }: SchemaObject): boolean => Object.hasOwn(model, tbl_name)
 
-/** How many records go with a table, in words. */
+/** Returns a text that warns how many records would be lost. */
 export async function describeTableLoss(table: string): Promise<string> {
   const entry = findBusinessTable(table)
-  const unsent = entry ? `${buildUnsentCondition(entry)} AND ${notDeletedCondition()}` : '0'
-  const [count] = await sqlModel<{ total: number; unsent: number }>(
-    `SELECT COUNT(*) AS total, COUNT(CASE WHEN ${unsent} THEN 1 END) AS unsent FROM ${quote(table)}`,
+  const unsentCondition = entry ? `${buildUnsentCondition(entry)} AND ${notDeletedCondition()}` : '0'
+  const [counts] = await sqlModel<{ total: number; unsent: number }>(
+    `SELECT COUNT(*) AS total, COUNT(CASE WHEN ${unsentCondition} THEN 1 END) AS unsent FROM ${quote(table)}`,
   )
-  if (!count?.total) return `表 ${table} 是空的。`
-  const lost = `表 ${table} 的 ${count.total} 条记录将从本机删除，不能恢复`
-  return count.unsent ? `${lost}。其中 ${count.unsent} 条还没有上传！` : `${lost}。`
+  if (!counts?.total) return `表 ${table} 是空的。`
+  const lossText = `表 ${table} 的 ${counts.total} 条记录将从本机删除，不能恢复`
+  return counts.unsent ? `${lossText}。其中 ${counts.unsent} 条还没有上传！` : `${lossText}。`
 }
 
 export async function deleteIndex(name: string): Promise<void> {
   await dropIndex(name)
 }
 
-/** The next download fetches everything again instead of going on where the last one broke off. */
+/** Without its resume cursor, the next download starts from the beginning. */
 export async function deleteAllRows(table: string): Promise<void> {
   await delModel(table)
   clearResumeCursor(table)

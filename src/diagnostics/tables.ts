@@ -1,28 +1,28 @@
-/** Reads any table of the local database, page by page. */
+/** Reads any table of the local database page by page. */
 import { pageModel, sqlModel } from '@/database/connection'
 import { escapeSqliteStringLiteral as quote } from '@/database/literals'
 import type { SqlRow } from '@/platform'
 
 export const PAGE_SIZE = 10
-const SEARCHED_COLUMNS = ['certNumId', 'residentName', 'data']
+const SEARCHABLE_COLUMNS = ['certNumId', 'residentName', 'data']
 
 export interface TableEntry {
   name: string
-  /** Its number of rows. */
+  /** Number of rows. */
   count: number
 }
 
 export interface TablePage {
   columns: string[]
   rows: SqlRow[]
-  /** Rows that the search found, on all pages. */
+  /** Number of rows on all pages that match the search. */
   total: number
 }
 
 async function countRows(table: string, where = '', values: unknown[] = []): Promise<number> {
   const sql = `SELECT COUNT(*) AS count FROM ${quote(table)}${where && ` WHERE ${where}`}`
-  const [found] = await sqlModel<{ count: number }>(sql, values)
-  return found?.count ?? 0
+  const [countRow] = await sqlModel<{ count: number }>(sql, values)
+  return countRow?.count ?? 0
 }
 
 export async function readTableList(): Promise<TableEntry[]> {
@@ -34,13 +34,13 @@ export async function readTableList(): Promise<TableEntry[]> {
   return entries
 }
 
-/** A table with none of the columns that are searched gives all its rows. */
+/** Ignores the search if the table has none of the searchable columns. */
 export async function readTablePage(table: string, search: string, number: number): Promise<TablePage> {
-  const described = await sqlModel<{ name: string }>('SELECT name FROM pragma_table_info(?)', [table])
-  const columns = described.map(({ name }) => name)
-  const searched = search ? SEARCHED_COLUMNS.filter((column) => columns.includes(column)) : []
-  const where = searched.map((column) => `${column} LIKE ?`).join(' OR ')
-  const values = searched.map(() => `%${search}%`)
+  const columnRows = await sqlModel<{ name: string }>('SELECT name FROM pragma_table_info(?)', [table])
+  const columns = columnRows.map(({ name }) => name)
+  const searchedColumns = search ? SEARCHABLE_COLUMNS.filter((column) => columns.includes(column)) : []
+  const where = searchedColumns.map((column) => `${column} LIKE ?`).join(' OR ')
+  const values = searchedColumns.map(() => `%${search}%`)
   const total = await countRows(table, where, values)
   const rows = await pageModel(table, { column: '*', where, count: PAGE_SIZE, number }, values)
   return { columns, rows, total }

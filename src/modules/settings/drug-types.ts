@@ -1,16 +1,19 @@
 import { getDictionaryMap } from '@/config/cache'
 
-const CODE = 'app_medicine_type'
+const DRUG_TYPES_CODE = 'app_medicine_type'
 
-/** For whoever supports the doctors: which kinds of drugs the server knows, in the developer console. */
+/** Prints the server's drug types in the browser's console, for support staff. */
 export function logDrugTypes(): void {
   const dictionaries = getDictionaryMap()
-  const types = dictionaries.find(({ code }) => code === CODE)?.children
-  if (types)
-    console.info(CODE, Object.fromEntries(types.map(({ dictKey, dictValue }) => [dictKey, dictValue])))
+  const drugTypes = dictionaries.find(({ code }) => code === DRUG_TYPES_CODE)?.children
+  if (drugTypes)
+    console.info(
+      DRUG_TYPES_CODE,
+      Object.fromEntries(drugTypes.map(({ dictKey, dictValue }) => [dictKey, dictValue])),
+    )
   else
     console.warn(
-      `没有字典 ${CODE}`,
+      `没有字典 ${DRUG_TYPES_CODE}`,
       dictionaries.map(({ code }) => code),
     )
 }

@@ -1,4 +1,4 @@
-/** Which settings the page offers: the server can hide them, and show those that few installations need. */
+/** Selects the settings that the page shows. The server can hide them, and show those that few installations need. */
 import { isRecord } from '@/common/values'
 import {
   getSettingDefinition,
@@ -12,14 +12,14 @@ import type { SetOptions } from '@/config/types'
 const isShown = (show: unknown) => show !== false && show !== 'false'
 
 export function isOffered(name: SettingName, options: SetOptions): boolean {
-  const { hidden, with: other } = getSettingDefinition(name)
-  if (other && !isSettingOn(options[other as SettingName])) return false
-  const entries = parseOptionConfig(options.appOptionConfig)
-  const entry = name === 'followPhotoAutoSaveLocal' ? entries.followPhoto?.autoSaveLocal : entries[name]
-  return isRecord(entry) && 'show' in entry ? isShown(entry.show) : !hidden
+  const { hidden, with: requiredSetting } = getSettingDefinition(name)
+  if (requiredSetting && !isSettingOn(options[requiredSetting as SettingName])) return false
+  const optionConfig = parseOptionConfig(options.appOptionConfig)
+  const settingConfig =
+    name === 'followPhotoAutoSaveLocal' ? optionConfig.followPhoto?.autoSaveLocal : optionConfig[name]
+  return isRecord(settingConfig) && 'show' in settingConfig ? isShown(settingConfig.show) : !hidden
 }
 
-/** In the order of the table. */
 export const getSettingsOfGroup = (group: string, options: SetOptions): SettingName[] =>
   (Object.keys(SETTINGS) as SettingName[]).filter(
     (name) => getSettingDefinition(name).group === group && isOffered(name, options),

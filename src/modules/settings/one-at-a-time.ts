@@ -1,14 +1,14 @@
 import { $toast } from '@/common/toast'
 
-let isBusy = false
+let isToolRunning = false
 
-/** Two tools that bring records back would get into each other's way. */
+/** Runs one recovery tool at a time, because they would change the same records. */
 export async function runToolExclusively(tool: () => unknown): Promise<void> {
-  if (isBusy) return $toast('正在处理，请稍候')
-  isBusy = true
+  if (isToolRunning) return $toast('正在处理，请稍候')
+  isToolRunning = true
   try {
     await tool()
   } finally {
-    isBusy = false
+    isToolRunning = false
   }
 }

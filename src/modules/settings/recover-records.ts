@@ -1,4 +1,4 @@
-/** Brings records back from the journal: all that it can, or what a start found missing. */
+/** Recovers records from the journal: all possible ones, or those that were missing at the start. */
 
 import { errorText } from '@/common/errors'
 import { withLoadingMask } from '@/common/waiting'
@@ -9,39 +9,39 @@ import { platform } from '@/platform'
 
 const JOURNAL_DAYS = 30
 
-/** "· 随访记录：3 条" for each kind of record. */
+/** Returns a line for each kind of record: "· 随访记录：3 条". */
 export function describeCounts(counts: readonly (readonly [table: string, count: number])[]): string {
-  const labelOf = (table: string) =>
+  const getLabel = (table: string) =>
     findBusinessTable(table)?.label ?? findStoredList(table)?.label ?? '其他记录'
-  return counts.map(([table, count]) => `· ${labelOf(table)}：${count} 条`).join('\n')
+  return counts.map(([table, count]) => `· ${getLabel(table)}：${count} 条`).join('\n')
 }
 
-interface Wording {
+interface RecoveryTexts {
   running: string
   done: string
   recovered: string
   failed: (reason: string) => string
 }
 
-/** Says how it ended, whatever happens. Answers whether it went through. */
-export async function recoverRecords(days: number, wording: Wording): Promise<boolean> {
+/** Recovers the records and shows the result. Returns false after an error. */
+export async function recoverRecords(days: number, texts: RecoveryTexts): Promise<boolean> {
   try {
     const { total, recovered, incomplete, skipped, failed } = await runLongTask(() =>
-      withLoadingMask(wording.running, (box) =>
-        restoreFromLogs(days, (done, total) => box.title(`${wording.running}\n${done}/${total}`)),
+      withLoadingMask(texts.running, (box) =>
+        restoreFromLogs(days, (done, total) => box.title(`${texts.running}\n${done}/${total}`)),
       ),
     )
-    const toCheck = incomplete ? `\n\n其中 ${incomplete} 条表单内容不完整，请打开核对补填` : ''
+    const incompleteNote = incomplete ? `\n\n其中 ${incomplete} 条表单内容不完整，请打开核对补填` : ''
     await platform.feedback.ask({
-      title: wording.done,
-      content: `共处理 ${total} 条\n${wording.recovered} ${recovered} 条\n跳过 ${skipped} 条\n失败 ${failed} 条${toCheck}`,
+      title: texts.done,
+      content: `共处理 ${total} 条\n${texts.recovered} ${recovered} 条\n跳过 ${skipped} 条\n失败 ${failed} 条${incompleteNote}`,
       cancel: false,
     })
     platform.events.emit('refresh', { refresh: true })
     return true
   } catch (error) {
     console.error('找回失败', error)
-    platform.feedback.toast({ text: wording.failed(errorText(error)), duration: 3_000 })
+    platform.feedback.toast({ text: texts.failed(errorText(error)), duration: 3_000 })
     return false
   }
 }
@@ -53,19 +53,19 @@ async function scanJournal() {
 }
 
 export async function offerJournalRecovery(): Promise<void> {
-  const found = await withLoadingMask('扫描日志中...', scanJournal).catch((error) =>
+  const preview = await withLoadingMask('扫描日志中...', scanJournal).catch((error) =>
     console.error('扫描日志失败', error),
   )
-  if (!found) return platform.feedback.toast({ text: '扫描日志失败' })
-  if (!found.total) return platform.feedback.toast({ text: `近${JOURNAL_DAYS}天无数据快照日志` })
-  const counts = Object.entries(found.tables).map(([table, { count }]) => [table, count] as const)
-  const lost = `\n\n⚠️注意：有 ${found.dropped} 条操作因写入压力过大未能记入日志，这部分无法恢复。`
-  const confirmed = await platform.feedback.ask({
+  if (!preview) return platform.feedback.toast({ text: '扫描日志失败' })
+  if (!preview.total) return platform.feedback.toast({ text: `近${JOURNAL_DAYS}天无数据快照日志` })
+  const counts = Object.entries(preview.tables).map(([table, { count }]) => [table, count] as const)
+  const droppedNote = `\n\n⚠️注意：有 ${preview.dropped} 条操作因写入压力过大未能记入日志，这部分无法恢复。`
+  const isConfirmed = await platform.feedback.ask({
     title: '从日志恢复数据',
-    content: `检测到可恢复记录 ${found.total} 条：\n${describeCounts(counts.sort())}${found.dropped ? lost : ''}\n\n已存在的记录仅补全缺失字段，不会覆盖当前值；本次操作会写入审计日志。`,
+    content: `检测到可恢复记录 ${preview.total} 条：\n${describeCounts(counts.sort())}${preview.dropped ? droppedNote : ''}\n\n已存在的记录仅补全缺失字段，不会覆盖当前值；本次操作会写入审计日志。`,
     confirm: '开始恢复',
   })
-  if (!confirmed) return
+  if (!isConfirmed) return
   await recoverRecords(JOURNAL_DAYS, {
     running: '恢复中...',
     done: '恢复完成',

@@ -13,15 +13,15 @@ it.each([
     expect.objectContaining({ followPhoto: true, followPhotoAutoSaveLocal: true, uploadDrugCategory: true }),
   ],
   [
-    'a configuration in a list',
+    'a record whose option configuration is a list',
     JSON.stringify({ appOptionConfig: [{ key: 'catAssessmentQuestionnaire', value: { title: 'CAT' } }] }),
     expect.objectContaining({
       appOptionConfig: [{ key: 'catAssessmentQuestionnaire', value: { title: 'CAT' } }],
     }),
   ],
-  ['nothing', '', expect.objectContaining({ followPhoto: false, uploadDrugCategory: true })],
-  ['a text that nobody can read', '<html>', expect.stringContaining('没有改变')],
-])('takes over settings that the server sends as %s', async (_what, paramValue, expected) => {
+  ['empty', '', expect.objectContaining({ followPhoto: false, uploadDrugCategory: true })],
+  ['not JSON, and reports that', '<html>', expect.stringContaining('没有改变')],
+])('reads server settings that are %s', async (_what, paramValue, expected) => {
   vi.spyOn(console, 'error').mockReturnValue()
   installTestPlatform(async () => ({
     status: 200,

@@ -1,4 +1,4 @@
-/** Damaged database files that were set aside: they are large, and nobody but the person can say when they may go. */
+/** Lists damaged database files. They are large, and only the doctor can decide when to delete them. */
 import { ref } from 'vue'
 import { formatBytes } from '@/common/text'
 import {
@@ -8,7 +8,7 @@ import {
 } from '@/database/health/set-aside'
 import { type FileEntry, platform } from '@/platform'
 
-async function decide({ name, size }: FileEntry): Promise<void> {
+async function exportOrDelete({ name, size }: FileEntry): Promise<void> {
   const { feedback } = platform
   const choice = await feedback.decide({
     title: '损坏的原数据文件',
@@ -25,29 +25,29 @@ async function decide({ name, size }: FileEntry): Promise<void> {
   })
   if (choice === 'export') await exportDamagedDatabase(name)
   if (choice !== 'remove') return
-  const isSure = await feedback.ask({
+  const isConfirmed = await feedback.ask({
     title: '删除原数据文件',
     content: '删除后无法找回，是否删除？',
     confirm: '删除',
     destroys: true,
   })
-  if (isSure) await deleteDamagedDatabase(name)
+  if (isConfirmed) await deleteDamagedDatabase(name)
 }
 
 export function useDamagedFiles() {
   const files = ref<FileEntry[]>([])
-  const read = async () => {
+  const loadFiles = async () => {
     files.value = await listDamagedDatabases()
   }
-  async function offer(file: FileEntry): Promise<void> {
+  async function askAboutFile(file: FileEntry): Promise<void> {
     try {
-      await decide(file)
-      await read()
+      await exportOrDelete(file)
+      await loadFiles()
     } catch (error) {
       console.error('处理原数据文件失败', error)
       platform.feedback.toast({ text: '操作失败，请重试' })
     }
   }
-  read().catch((error) => console.error('读取原数据文件失败', error))
-  return { files, offer }
+  loadFiles().catch((error) => console.error('读取原数据文件失败', error))
+  return { files, askAboutFile }
 }

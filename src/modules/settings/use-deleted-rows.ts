@@ -1,4 +1,4 @@
-/** Brings back what was deleted on this device, after telling the doctor what that would be. */
+/** Restores rows that were deleted on this device, after showing the doctor what they are. */
 
 import { reactive } from 'vue'
 import { errorText } from '@/common/errors'
@@ -11,10 +11,10 @@ import {
 import { runLongTask } from '@/guards/at-work'
 import { platform } from '@/platform'
 
-const lineOf = (label: string, count: number) => `· ${label}：${count} 条`
+const formatCount = (label: string, count: number) => `· ${label}：${count} 条`
 
-/** Kinds of records that have something to bring back; nothing when that can't be found out. */
-async function countDeleted() {
+/** Returns the kinds of records with restorable rows, or undefined after an error. */
+async function countRestorableRows() {
   try {
     const counts = await withLoadingMask('统计中...', (box) =>
       countRestorableDeletedRowsByTable(({ label, index, total }) =>
@@ -29,7 +29,7 @@ async function countDeleted() {
   }
 }
 
-/** Empty when nothing would come back beside a record of the same resident and day. */
+/** Returns a warning if restored records would duplicate others of the same resident and day, or else an empty text. */
 async function describeConflicts(): Promise<string> {
   try {
     const conflicts = (await countRestoreIdentityConflictsByTable()).filter(
@@ -51,7 +51,7 @@ export function useDeletedRows() {
   const progress = reactive({ visible: false, text: '', percent: 0 })
   let isCounting = false
 
-  async function restore(): Promise<void> {
+  async function restoreRows(): Promise<void> {
     Object.assign(progress, { visible: true, text: '准备恢复...', percent: 0 })
     try {
       const { grandRestored, tables } = await runLongTask(() =>
@@ -61,7 +61,7 @@ export function useDeletedRows() {
         }),
       )
       progress.visible = false
-      const lines = tables.flatMap(({ label, restored }) => (restored ? [lineOf(label, restored)] : []))
+      const lines = tables.flatMap(({ label, restored }) => (restored ? [formatCount(label, restored)] : []))
       await platform.feedback.ask({
         title: '恢复完成',
         content: [`已恢复 ${grandRestored} 条数据`, ...lines].join('\n'),
@@ -79,10 +79,10 @@ export function useDeletedRows() {
   async function offerRestore(): Promise<void> {
     if (progress.visible || isCounting) return
     isCounting = true
-    const deleted = await countDeleted()
+    const restorableCounts = await countRestorableRows()
     isCounting = false
-    if (!deleted) return
-    if (!deleted.length) {
+    if (!restorableCounts) return
+    if (!restorableCounts.length) {
       await platform.feedback.ask({
         title: '恢复已删数据',
         content: '本功能用于找回已删除（软删除）的数据。\n\n当前没有可恢复的已删除数据',
@@ -91,15 +91,15 @@ export function useDeletedRows() {
       })
       return
     }
-    const total = deleted.reduce((sum, { count }) => sum + count, 0)
-    const lines = deleted.map(({ label, count }) => lineOf(label, count))
-    const conflicts = await withLoadingMask('统计中...', describeConflicts)
-    const confirmed = await platform.feedback.ask({
+    const total = restorableCounts.reduce((sum, { count }) => sum + count, 0)
+    const lines = restorableCounts.map(({ label, count }) => formatCount(label, count))
+    const conflictText = await withLoadingMask('统计中...', describeConflicts)
+    const isConfirmed = await platform.feedback.ask({
       title: '恢复已删除数据',
-      content: `检测到已删除（软删除）且当前无相同记录的数据共 ${total} 条：\n${lines.join('\n')}\n\n仅恢复已被删除且当前不存在相同记录的条目。恢复过程较慢，请耐心等待并保持应用在前台。${conflicts}`,
+      content: `检测到已删除（软删除）且当前无相同记录的数据共 ${total} 条：\n${lines.join('\n')}\n\n仅恢复已被删除且当前不存在相同记录的条目。恢复过程较慢，请耐心等待并保持应用在前台。${conflictText}`,
       confirm: '开始恢复',
     })
-    if (confirmed) await restore()
+    if (isConfirmed) await restoreRows()
   }
 
   return { progress, offerRestore }

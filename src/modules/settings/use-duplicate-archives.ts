@@ -1,4 +1,4 @@
-/** Finds residents with several archives, and deletes all but the one that is kept. */
+/** Finds residents with several archives, and deletes all but the selected ones. */
 
 import { computed, ref } from 'vue'
 import { errorText } from '@/common/errors'
@@ -14,13 +14,13 @@ import { showLongToast, useUploadTest } from './use-upload-test'
 export function useDuplicateArchives(isShown: () => boolean, close: () => void) {
   const groups = ref<ProfileDuplicateGroup[]>([])
   const isScanning = ref(false)
-  const { tests, isTesting, isOnServer, offerUploadTest } = useUploadTest(groups)
-  const surplus = computed(() => groups.value.reduce((sum, { rows }) => sum + rows.length - 1, 0))
+  const { testStates, isTesting, isOnServer, offerUploadTest } = useUploadTest(groups)
+  const surplusCount = computed(() => groups.value.reduce((sum, { rows }) => sum + rows.length - 1, 0))
 
   async function scan(): Promise<void> {
     if (isScanning.value) return
     isScanning.value = true
-    tests.clear()
+    testStates.clear()
     try {
       groups.value = await collectActiveProfileDuplicateGroups()
     } catch (error) {
@@ -34,41 +34,42 @@ export function useDuplicateArchives(isShown: () => boolean, close: () => void) 
 
   async function offerCleanup(): Promise<void> {
     if (isTesting.value) return
-    const kept = groups.value.flatMap(({ rows, keeperId }) => rows.filter(({ id }) => id === keeperId))
-    const others = groups.value.flatMap(({ rows, keeperId }) => rows.filter(({ id }) => id !== keeperId))
-    const returning = others.filter(isOnServer).length
-    const waiting = kept.filter((row) => !isOnServer(row)).length
-    // Nobody can restore one that was only here while the server's stays.
-    const lost = groups.value
+    const keptRows = groups.value.flatMap(({ rows, keeperId }) => rows.filter(({ id }) => id === keeperId))
+    const surplusRows = groups.value.flatMap(({ rows, keeperId }) => rows.filter(({ id }) => id !== keeperId))
+    const returningCount = surplusRows.filter(isOnServer).length
+    const waitingCount = keptRows.filter((row) => !isOnServer(row)).length
+    // If the server's archive is kept, those that exist only on this device can't be restored later.
+    const lostCount = groups.value
       .filter(({ rows, keeperId }) => rows.some((row) => row.id === keeperId && isOnServer(row)))
       .flatMap(({ rows }) => rows.filter((row) => !isOnServer(row))).length
-    const isRestorable = lost < others.length
+    const isRestorable = lostCount < surplusRows.length
     const content = [
-      `将保留 ${kept.length} 组各 1 份，清理其余 ${others.length} 份${isRestorable ? '（软删除，可从「恢复已删数据」找回）' : ''}。`,
-      lost && `⚠️ 其中 ${lost} 份只在本机，而后台已有同证号的档案：清理后不能找回，请先核对内容。`,
-      returning &&
-        `⚠️ 其中 ${returning} 份已上传后台：本地清理后，下次登录同步可能会从后台重新同步回来；彻底去重需在后台平台删除对应档案。`,
-      waiting && `建议：保留的档案中有 ${waiting} 份尚未上传，清理后请在个人档案列表中点「一键上传」。`,
+      `将保留 ${keptRows.length} 组各 1 份，清理其余 ${surplusRows.length} 份${isRestorable ? '（软删除，可从「恢复已删数据」找回）' : ''}。`,
+      lostCount && `⚠️ 其中 ${lostCount} 份只在本机，而后台已有同证号的档案：清理后不能找回，请先核对内容。`,
+      returningCount &&
+        `⚠️ 其中 ${returningCount} 份已上传后台：本地清理后，下次登录同步可能会从后台重新同步回来；彻底去重需在后台平台删除对应档案。`,
+      waitingCount &&
+        `建议：保留的档案中有 ${waitingCount} 份尚未上传，清理后请在个人档案列表中点「一键上传」。`,
     ]
-    const confirmed = await platform.feedback.ask({
+    const isConfirmed = await platform.feedback.ask({
       title: '确认清理重复档案',
       content: content.filter(Boolean).join('\n\n'),
       confirm: '确认清理',
       cancel: '再看看',
       destroys: true,
     })
-    if (confirmed) await cleanUp(others.length, isRestorable)
+    if (isConfirmed) await deleteSurplusRows(surplusRows.length, isRestorable)
   }
 
-  async function cleanUp(count: number, isRestorable: boolean): Promise<void> {
-    let isDone: boolean
+  async function deleteSurplusRows(count: number, isRestorable: boolean): Promise<void> {
+    let wasDeleted: boolean
     try {
-      isDone = await withLoadingMask('清理中...', () => softDeleteDuplicateProfileRows(groups.value))
+      wasDeleted = await withLoadingMask('清理中...', () => softDeleteDuplicateProfileRows(groups.value))
     } catch (error) {
       console.error('[重复档案清理] 清理失败', error)
       return showLongToast(`清理失败：${errorText(error)}`)
     }
-    if (!isDone) {
+    if (!wasDeleted) {
       await platform.feedback.ask({
         title: '数据已变化',
         content: '部分待清理档案已被同步或其它操作改变，本次清理已中止。已为你重新扫描，请核对后再确认。',
@@ -87,5 +88,5 @@ export function useDuplicateArchives(isShown: () => boolean, close: () => void) 
     platform.events.emit('refresh', { refresh: true })
   }
 
-  return { groups, tests, isScanning, isTesting, surplus, scan, offerUploadTest, offerCleanup }
+  return { groups, testStates, isScanning, isTesting, surplusCount, scan, offerUploadTest, offerCleanup }
 }

@@ -1,4 +1,4 @@
-/** Asks the server which of a resident's archives it takes, by sending them to it one after the other. */
+/** Finds out which of a resident's archives the server accepts, by uploading one after the other. */
 import { type Ref, reactive, ref } from 'vue'
 import { errorText } from '@/common/errors'
 import { getLoginInfo } from '@/config/cache'
@@ -17,13 +17,13 @@ import {
 export const showLongToast = (text: string): void => platform.feedback.toast({ text, duration: 3_000 })
 
 export function useUploadTest(groups: Ref<ProfileDuplicateGroup[]>) {
-  const tests = reactive(new Map<number, UploadTestState>())
+  const testStates = reactive(new Map<number, UploadTestState>())
   const isTesting = ref(false)
 
   const isOnServer = (row: ProfileRow) =>
-    isServerLinkedProfileRow(row) || tests.get(row.id)?.state === 'uploadable'
-  const refuse = ({ id }: ProfileRow, reasonText: string) =>
-    tests.set(id, { state: 'not-uploadable', reasonText })
+    isServerLinkedProfileRow(row) || testStates.get(row.id)?.state === 'uploadable'
+  const markAsRefused = ({ id }: ProfileRow, reasonText: string) =>
+    testStates.set(id, { state: 'not-uploadable', reasonText })
 
   async function offerUploadTest(): Promise<void> {
     if (isTesting.value) return
@@ -31,52 +31,54 @@ export function useUploadTest(groups: Ref<ProfileDuplicateGroup[]>) {
     if (!account || !passwordMd5) return showLongToast('用户信息缺失，请重新登录')
     for (const { rows } of groups.value) {
       if (!rows.some(isOnServer)) continue
-      for (const row of rows) if (!isOnServer(row)) refuse(row, ARCHIVE_EXISTS_MESSAGE)
+      for (const row of rows) if (!isOnServer(row)) markAsRefused(row, ARCHIVE_EXISTS_MESSAGE)
     }
-    const open = groups.value.filter(({ rows }) => !rows.some(isOnServer))
-    const count = open.reduce((sum, { rows }) => sum + rows.length, 0)
-    if (!count) return showLongToast('没有需要试传的档案（各组在后台都已有记录）')
-    const confirmed = await platform.feedback.ask({
+    const groupsToTest = groups.value.filter(({ rows }) => !rows.some(isOnServer))
+    const archiveCount = groupsToTest.reduce((sum, { rows }) => sum + rows.length, 0)
+    if (!archiveCount) return showLongToast('没有需要试传的档案（各组在后台都已有记录）')
+    const isConfirmed = await platform.feedback.ask({
       title: '上传测试',
-      content: `将对 ${count} 份未上传的重复档案逐份尝试真实上传：同证号最多一份会上传成功并自动作为保留份，其余档案不再上传（后台已有同证号，再传就是重复）。\n\n上传成功会写入后台。是否开始？`,
+      content: `将对 ${archiveCount} 份未上传的重复档案逐份尝试真实上传：同证号最多一份会上传成功并自动作为保留份，其余档案不再上传（后台已有同证号，再传就是重复）。\n\n上传成功会写入后台。是否开始？`,
       confirm: '开始测试',
     })
-    if (confirmed) await runLongTask(() => runUploadTest(open))
+    if (isConfirmed) await runLongTask(() => runUploadTest(groupsToTest))
   }
 
-  /** Answers false when the server can't be reached or understood: that says nothing about the archive. */
-  async function testRow(group: ProfileDuplicateGroup, index: number): Promise<boolean> {
+  /**
+   * Returns false if the server can't be reached or its reply is unclear, because that says nothing about the archive.
+   */
+  async function testArchive(group: ProfileDuplicateGroup, index: number): Promise<boolean> {
     const { id } = group.rows[index]!
-    tests.set(id, { state: 'testing', reasonText: '' })
+    testStates.set(id, { state: 'testing', reasonText: '' })
     const outcome = await uploadRecords('profile', [{ id }], { deviceId: false, silent: true })
-    // The answer has changed the row.
+    // The upload has changed the row.
     const row = await readProfileRow(id)
     if (row) group.rows[index] = row
     if (outcome.isOffline || outcome.isInDoubt) {
-      tests.delete(id)
+      testStates.delete(id)
       showLongToast(outcome.message)
       return false
     }
     if (outcome.success) {
-      tests.set(id, { state: 'uploadable', reasonText: '' })
+      testStates.set(id, { state: 'uploadable', reasonText: '' })
       group.keeperId = id
     } else {
       const reason = row ? outcome.failed[0]?.reason || '上传失败' : '档案行不存在（可能已被同步变更）'
-      tests.set(id, { state: 'not-uploadable', reasonText: reason })
+      testStates.set(id, { state: 'not-uploadable', reasonText: reason })
     }
     return true
   }
 
-  /** One after the other, because the server would take two that arrive together. */
-  async function runUploadTest(open: readonly ProfileDuplicateGroup[]): Promise<void> {
+  /** Uploads one archive at a time, because the server would accept two that arrive together. */
+  async function runUploadTest(groupsToTest: readonly ProfileDuplicateGroup[]): Promise<void> {
     isTesting.value = true
     const counts = { uploadable: 0, refused: 0 }
     try {
-      for (const group of open) {
+      for (const group of groupsToTest) {
         for (const [i, row] of group.rows.entries()) {
-          if (group.rows.some(isOnServer)) refuse(row, '同证号的保留份已上传成功，这一份不再上传')
-          else if (!(await testRow(group, i))) return
-          counts[tests.get(row.id)?.state === 'uploadable' ? 'uploadable' : 'refused']++
+          if (group.rows.some(isOnServer)) markAsRefused(row, '同证号的保留份已上传成功，这一份不再上传')
+          else if (!(await testArchive(group, i))) return
+          counts[testStates.get(row.id)?.state === 'uploadable' ? 'uploadable' : 'refused']++
         }
       }
       showLongToast(`测试完成：可上传 ${counts.uploadable} 份，不能上传 ${counts.refused} 份`)
@@ -88,5 +90,5 @@ export function useUploadTest(groups: Ref<ProfileDuplicateGroup[]>) {
     }
   }
 
-  return { tests, isTesting, isOnServer, offerUploadTest }
+  return { testStates, isTesting, isOnServer, offerUploadTest }
 }
