@@ -37,10 +37,10 @@ export const getExamRecord = (key: ExamListKey, entry: ExamEntry): DataRecord =>
 }
 
 function parseStoredExams(key: ExamListKey): ExamEntry[] | undefined {
-  const stored = platform.storage.get(key)
-  if (isBlank(stored)) return []
+  const storedValue = platform.storage.get(key)
+  if (isBlank(storedValue)) return []
   try {
-    const list = typeof stored === 'string' ? JSON.parse(stored) : stored
+    const list = typeof storedValue === 'string' ? JSON.parse(storedValue) : storedValue
     return Array.isArray(list) ? (list.filter(isRecord) as ExamEntry[]) : undefined
   } catch (error) {
     console.error('JSON解析失败', error)

@@ -73,9 +73,9 @@ function groupByColumns(records: readonly DataRecord[]): DataRecord[][] {
   const groups: DataRecord[][] = []
   let groupColumns: string | undefined
   for (const record of records) {
-    const recordColumns = Object.keys(record).join()
-    if (recordColumns !== groupColumns) groups.push([])
-    groupColumns = recordColumns
+    const columnNames = Object.keys(record).join()
+    if (columnNames !== groupColumns) groups.push([])
+    groupColumns = columnNames
     groups.at(-1)!.push(record)
   }
   return groups
@@ -167,7 +167,7 @@ async function writeRecord({ action, table, journaled, write }: RecordWrite): Pr
   }
 }
 
-/** Creates the database operations. `schedule` decides when each of them runs. */
+/** Creates the functions that read and write records. `schedule` decides when each call runs. */
 export function createDatabaseOperations(schedule: Scheduler) {
   return {
     sqlModel: <T = SqlRow>(sql: string, values?: SqlParameters): Promise<T[]> =>

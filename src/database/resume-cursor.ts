@@ -20,8 +20,8 @@ const STORAGE_KEY = 'sync_resume_cursor'
 const CURSOR_LIFETIME_MS = 86_400_000
 
 function readCursors(): Record<string, ResumeCursor | undefined> {
-  const stored = getStorageSyncFormat(STORAGE_KEY)
-  return isRecord(stored) ? (stored as Record<string, ResumeCursor>) : {}
+  const storedCursors = getStorageSyncFormat(STORAGE_KEY)
+  return isRecord(storedCursors) ? (storedCursors as Record<string, ResumeCursor>) : {}
 }
 
 export function getResumeCursor(kind: string): ResumeCursor | undefined {

@@ -39,7 +39,7 @@ export function parseSpecialArchiveStorageRows(
 
 const readEntries = (key: SpecialArchiveKey) => parseSpecialArchiveStorageRows(platform.storage.get(key), key)
 
-const belongsTo = (certNumId: string | number) => (entry: SpecialArchiveEntry) =>
+const isOfResident = (certNumId: string | number) => (entry: SpecialArchiveEntry) =>
   isSameIdNumber(certNumId, entry.certNumId)
 
 /** Returns only the newest entry of each resident. */
@@ -79,17 +79,17 @@ export const markSpecialArchivesSent = (key: SpecialArchiveKey, certNumIds: read
   ])
 
 export function deleteSpecialArchive(key: SpecialArchiveKey, certNumId: string | number): void {
-  const isSameResident = belongsTo(certNumId)
+  const isSameResident = isOfResident(certNumId)
   updateSpecialArchives(key, (entry) => (isSameResident(entry) ? undefined : entry))
 }
 
 export const findSpecialArchive = (
   key: SpecialArchiveKey,
   certNumId: string | number,
-): SpecialArchiveEntry | undefined => readEntries(key).find(belongsTo(certNumId))
+): SpecialArchiveEntry | undefined => readEntries(key).find(isOfResident(certNumId))
 
 function saveAtTop(key: SpecialArchiveKey, entry: SpecialArchiveEntry): SpecialArchiveEntry[] {
-  const isSameResident = belongsTo(entry.certNumId)
+  const isSameResident = isOfResident(entry.certNumId)
   const entries = [entry, ...readEntries(key).filter((existingEntry) => !isSameResident(existingEntry))]
   platform.storage.set(key, JSON.stringify(entries))
   return entries

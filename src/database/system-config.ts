@@ -5,7 +5,7 @@ import { platform } from '@/platform'
 import { sqlModel } from './connection'
 import { runQueuedSqliteWriteStatement } from './write-queue'
 
-const COPIED_KEYS = ['setOptions', 'loginInfo', 'sysWebUrl']
+const COPIED_SETTING_KEYS = ['setOptions', 'loginInfo', 'sysWebUrl']
 
 const writeConfigRow = (key: string, text: string) =>
   runQueuedSqliteWriteStatement(
@@ -59,11 +59,11 @@ export async function getSystemConfig<T>(key: string, fallback?: T): Promise<T |
 
 /** Copies the settings from the storage to the table. */
 export async function syncLocalToSQLite(): Promise<void> {
-  for (const key of COPIED_KEYS) {
-    const stored = platform.storage.get(key)
-    if (!stored) continue
+  for (const key of COPIED_SETTING_KEYS) {
+    const storedValue = platform.storage.get(key)
+    if (!storedValue) continue
     try {
-      await writeConfigRow(key, typeof stored === 'string' ? stored : JSON.stringify(stored))
+      await writeConfigRow(key, typeof storedValue === 'string' ? storedValue : JSON.stringify(storedValue))
     } catch (error) {
       console.error(`[SystemConfig] 同步 ${key} 失败:`, maskSecrets(error))
     }

@@ -152,7 +152,7 @@ export async function runTransactionPastQueue<T>(body: (tx: Tx) => Promise<T>): 
     await endTransaction('COMMIT')
     return result
   } catch (error) {
-    // Rolls back even if `BEGIN` has failed: one that timed out may still be carried out.
+    // Rolls back even if `BEGIN` has failed, because after a timeout the database may still carry it out.
     await endTransaction('ROLLBACK').catch(() => {})
     throw error
   } finally {

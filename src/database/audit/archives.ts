@@ -50,11 +50,15 @@ export async function cleanupAuditArchives(): Promise<void> {
     const { remove } = planArchiveCleanup(archives, await loadAuditConfig())
     for (const { name } of remove) await platform.files.remove(`${ARCHIVE_FOLDER}/${name}`)
     if (!remove.length) return
-    const counts = { scanned: archives.length, removed: remove.length, freedBytes: getTotalBytes(remove) }
+    const cleanupCounts = {
+      scanned: archives.length,
+      removed: remove.length,
+      freedBytes: getTotalBytes(remove),
+    }
     fileLogger.warn(
       'AUDIT-ARCHIVE',
-      `[AuditLog] 归档清理：删除 ${counts.removed}/${counts.scanned} 个归档文件，释放 ${formatSize(counts.freedBytes)}`,
-      counts,
+      `[AuditLog] 归档清理：删除 ${cleanupCounts.removed}/${cleanupCounts.scanned} 个归档文件，释放 ${formatSize(cleanupCounts.freedBytes)}`,
+      cleanupCounts,
     )
   } catch (error) {
     console.warn('[AuditLog] 归档清理失败:', error)

@@ -89,7 +89,7 @@ it('writes ten entries at once, and fewer after a short delay', async () => {
   expect(entries[0]!.new_data).toBe(`${'长'.repeat(8_000)}...[已截断]`)
 })
 
-it('keeps the other entries when one can’t be written', async () => {
+it('writes all other entries if one of a batch can’t be written', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   await executeSql('CREATE UNIQUE INDEX once ON audit_log (record_id)')
   for (const recordId of ['1', '1', '2'])

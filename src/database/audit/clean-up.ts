@@ -11,7 +11,7 @@ import { flushAuditLogs } from './log'
 
 export const LAST_CLEANUP_KEY = 'auditLogLastCleanup'
 const DELETE_BATCH = 5_000
-const TRIM_MAX_ROWS = 2_000
+const MAX_ROWS_PER_TRIM = 2_000
 
 export interface AuditCleanupResult {
   deletedByTime: number
@@ -19,7 +19,7 @@ export interface AuditCleanupResult {
   deletedBySize: number
 }
 
-let isRunning = false
+let isCleanupRunning = false
 
 /** Estimates the size in bytes from the latest entries. Measuring all entries would take as long as reading them. */
 export async function estimateTableSize(): Promise<number> {
@@ -34,7 +34,10 @@ export async function estimateTableSize(): Promise<number> {
 }
 
 /** Deletes expired entries, also from the error log, which stores its times as text. */
-async function deleteExpired({ retentionDays }: AuditConfig, result: AuditCleanupResult): Promise<void> {
+async function deleteExpiredEntries(
+  { retentionDays }: AuditConfig,
+  result: AuditCleanupResult,
+): Promise<void> {
   if (retentionDays <= 0) return
   const cutoff = getTrustedTime() - retentionDays * DAY_MS
   await executeSql('DELETE FROM systemErrorLog WHERE create_time < ?', [new Date(cutoff).toISOString()])
@@ -54,8 +57,8 @@ async function trimToSize(
 ): Promise<void> {
   const bytes = maxSizeBytes > 0 ? await estimateTableSize() : 0
   if (bytes <= maxSizeBytes) return
-  const count = Math.min(TRIM_MAX_ROWS, Math.ceil((bytes - 0.8 * maxSizeBytes) / 1_000))
-  const rows = await sqlModel<SqlRow>('SELECT * FROM audit_log ORDER BY create_time, id LIMIT ?', [count])
+  const rowCount = Math.min(MAX_ROWS_PER_TRIM, Math.ceil((bytes - 0.8 * maxSizeBytes) / 1_000))
+  const rows = await sqlModel<SqlRow>('SELECT * FROM audit_log ORDER BY create_time, id LIMIT ?', [rowCount])
   if (archiveEnabled) {
     // If the file can't be written, this throws, and the rows stay in the log.
     await archiveRowsToFile(rows)
@@ -71,16 +74,16 @@ export async function cleanupAuditLogs(): Promise<AuditCleanupResult> {
   const result = { deletedByTime: 0, archived: 0, deletedBySize: 0 }
   await flushAuditLogs()
   const config = await loadAuditConfig()
-  if (!config.enabled || isRunning) return result
-  isRunning = true
+  if (!config.enabled || isCleanupRunning) return result
+  isCleanupRunning = true
   try {
-    await deleteExpired(config, result)
+    await deleteExpiredEntries(config, result)
     await trimToSize(config, result)
     await saveSystemConfig(LAST_CLEANUP_KEY, Date.now())
   } catch (error) {
     console.warn('[AuditLog] 自动清理失败:', error)
   } finally {
-    isRunning = false
+    isCleanupRunning = false
   }
   return result
 }

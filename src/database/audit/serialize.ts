@@ -9,14 +9,14 @@ const SERIALIZE_ARRAY_MAX = 50
 const MAX_SERIALIZE_DEPTH = 2
 const MAX_SERIALIZE_KEYS = 100
 
-function shorten(text: string): string {
+function shortenText(text: string): string {
   if (text.startsWith('data:')) return '[Stripped Large Data]'
   return text.length > MAX_VALUE_LEN ? `${text.slice(0, MAX_VALUE_LEN)}...[truncated]` : text
 }
 
 /** `depth` counts the records that contain the value. */
 function stripLargeFields(value: unknown, depth = 0): unknown {
-  if (typeof value === 'string') return shorten(value)
+  if (typeof value === 'string') return shortenText(value)
   const isTooDeep = depth > MAX_SERIALIZE_DEPTH
   if (Array.isArray(value)) {
     if (isTooDeep) return `[Array(${value.length})]`

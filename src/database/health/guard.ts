@@ -10,13 +10,13 @@ import { wrapMethod } from '@/platform/wrap'
 import { currentDatabase } from '../operations'
 
 const DEFAULT_TIMEOUT_MS = 20_000
-/** If a timer fires later than this after its time, the device was asleep or the thread was busy. */
+/** If a timer fires more than this too late, the device was asleep or the thread was busy. */
 const MAX_TIMER_DELAY_MS = 1_000
-/** These statements take longer the larger the file is. */
+/** Statements without a timeout, because they take longer the larger the file is. */
 const NO_TIMEOUT_SQL_PATTERN = /^\s*(VACUUM|PRAGMA|CREATE INDEX)\b/i
 const CORRUPTION_ERROR_PATTERN = /malformed|not\s+a\s+database|disk\s+(io|i\/o|image)/i
 const DB_CORRUPTION_MARKER_KEY = '__db_corruption_detected__'
-const MAX_SAMPLES = 5
+const MAX_ERROR_SAMPLES = 5
 
 const STATEMENT_METHODS = ['query', 'run', 'runMany'] as const
 const GUARDED_METHODS = [...STATEMENT_METHODS, 'open', 'close'] as const
@@ -26,7 +26,7 @@ type DatabaseCall = (name: string, ...args: never[]) => Promise<unknown>
 interface CorruptionMarker {
   firstAt: number
   lastAt: number
-  /** Total of all runs of the application. */
+  /** Number of errors since the file was last checked. */
   count: number
   samples: { at: number; method: GuardedMethod; sqlHead: string; message: string }[]
 }
@@ -77,7 +77,7 @@ function recordCorruption(method: GuardedMethod, sql: string, message: string): 
   const marker = readDatabaseCorruptionMarker() ?? { firstAt: now, lastAt: now, count: 0, samples: [] }
   marker.lastAt = now
   marker.count++
-  if (marker.samples.length < MAX_SAMPLES) {
+  if (marker.samples.length < MAX_ERROR_SAMPLES) {
     marker.samples.push({ at: now, method, sqlHead: sql.slice(0, 120), message: message.slice(0, 160) })
   }
   platform.storage.set(DB_CORRUPTION_MARKER_KEY, JSON.stringify(marker))

@@ -10,7 +10,7 @@ const PARTIAL_COPY_SUFFIX = '.part'
 
 const getDamagedFilePath = (name: string) => `${DAMAGED_FILES_FOLDER}/${name}`
 
-/** Returns the path of the copy. */
+/** Copies under a temporary name first, so that an incomplete copy can be recognised. Returns the path of the copy. */
 export async function copyDamagedDatabase(databasePath: string): Promise<string> {
   const path = getDamagedFilePath(`korvel-${formatDate(new Date(), 'YYYYmmdd-HHMMSS')}.db`)
   await platform.sqlite.saveToDocuments(databasePath, path + PARTIAL_COPY_SUFFIX)

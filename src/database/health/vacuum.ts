@@ -16,7 +16,7 @@ import { backUpDatabaseStructure } from './kept-structure'
 export const VACUUM_BACKUP_PATH = '_doc/korvel.db.pre-vacuum-backup'
 
 const LAST_ATTEMPT_KEY = 'dbVacuumAttemptAt'
-const LAST_DONE_KEY = 'dbVacuumDoneAt'
+const LAST_SUCCESS_KEY = 'dbVacuumDoneAt'
 /**
  * Compacting writes the whole file twice, which strains flash memory and battery. It isn't worth it for the deletions of
  * a few days.
@@ -44,7 +44,7 @@ export async function getDbFileBytes(): Promise<number> {
   }
 }
 
-async function vacuum(): Promise<void> {
+async function runVacuum(): Promise<void> {
   const { sqlite } = platform
   // By default, SQLite builds the new file in memory, which a tablet may not have.
   await sqlite.run(currentDatabase.name, 'PRAGMA temp_store = FILE')
@@ -96,7 +96,7 @@ async function compactDatabase(): Promise<boolean> {
     })
     return false
   }
-  const [vacuumResult] = await Promise.allSettled([vacuum()])
+  const [vacuumResult] = await Promise.allSettled([runVacuum()])
   const checkResult = await runQuickCheck()
   if (checkResult.toLowerCase() !== 'ok') {
     reportDamage(checkResult)
@@ -105,7 +105,7 @@ async function compactDatabase(): Promise<boolean> {
   // Deletes the backup: the file is intact, compacted or not, and new photos may need the space.
   await sqlite.remove(VACUUM_BACKUP_PATH)
   if (vacuumResult.status === 'rejected') throw vacuumResult.reason
-  storage.set(LAST_DONE_KEY, Date.now())
+  storage.set(LAST_SUCCESS_KEY, Date.now())
   await backUpDatabaseStructure()
   return true
 }

@@ -66,7 +66,7 @@ function refreshAccountCache(): string {
 const getAccount = () => cachedAccount || refreshAccountCache()
 
 function buildJournalLine(table: string, action: string, data: unknown): string {
-  const serialize = (s: JsonValue | undefined, degraded?: true) => {
+  const serializeLine = (s: JsonValue | undefined, degraded?: true) => {
     stats.serializeCount++
     return JSON.stringify({
       v: JOURNAL_VERSION,
@@ -80,18 +80,18 @@ function buildJournalLine(table: string, action: string, data: unknown): string 
       __degraded: degraded,
     })
   }
-  let line = serialize(createSnapshot(data))
+  let line = serializeLine(createSnapshot(data))
   if (line.length <= HARD_SNAPSHOT_CHARS) return line
   stats.oversized++
   stats.degraded++
-  line = serialize(createReducedSnapshot(data), true)
+  line = serializeLine(createReducedSnapshot(data), true)
   if (line.length <= HARD_SNAPSHOT_CHARS) return line
   stats.degraded++
-  return serialize({ __degraded: true, __oversized: true }, true)
+  return serializeLine({ __degraded: true, __oversized: true }, true)
 }
 
 function writeGapLine(): void {
-  const gap = {
+  const gapLine = {
     v: JOURNAL_VERSION,
     ts: Date.now(),
     tb: GAP_TABLE,
@@ -101,7 +101,7 @@ function writeGapLine(): void {
     src: 'system',
     dropped: droppedCount,
   }
-  fileLogger.writeRawLine(JOURNAL_PREFIX, JSON.stringify(gap))
+  fileLogger.writeRawLine(JOURNAL_PREFIX, JSON.stringify(gapLine))
   stats.dropped += droppedCount
   droppedCount = 0
 }

@@ -87,8 +87,8 @@ export async function readJournal(days: number): Promise<JournalOps> {
   const gaps: JournalGap[] = []
   for (const text of logTexts) {
     for (const [index, line] of text.split('\n').entries()) {
-      const entry = parseJournalLine(line)
-      if (entry) 'gap' in entry ? gaps.push(entry) : ops.push(entry)
+      const parsedLine = parseJournalLine(line)
+      if (parsedLine) 'gap' in parsedLine ? gaps.push(parsedLine) : ops.push(parsedLine)
       if ((index + 1) % LINES_BETWEEN_PAUSES === 0) await new Promise((resolve) => setTimeout(resolve))
     }
   }

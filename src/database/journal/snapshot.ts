@@ -69,9 +69,9 @@ function stripPictures(json: string): string {
 }
 
 function getKeysByPriority(record: DataRecord): string[] {
-  const names = Object.keys(record).filter((name) => record[name] !== undefined)
-  if (names.length <= PRIORITY_KEYS.length) return names
-  return [...new Set([...PRIORITY_KEYS.filter((name) => record[name] !== undefined), ...names])]
+  const keys = Object.keys(record).filter((key) => record[key] !== undefined)
+  if (keys.length <= PRIORITY_KEYS.length) return keys
+  return [...new Set([...PRIORITY_KEYS.filter((key) => record[key] !== undefined), ...keys])]
 }
 
 /** Copies a value until the copy has about `budget` characters. `omitted` lists the keys that were left out. */
@@ -101,21 +101,21 @@ function copyWithinBudget(data: unknown, budget: number, keepJsonTexts: boolean)
   }
 
   function copyRecord(record: DataRecord, depth: number): JsonValue | undefined {
-    const names = getKeysByPriority(record)
-    if (!names.length) return undefined
+    const keys = getKeysByPriority(record)
+    if (!keys.length) return undefined
     const result: Record<string, JsonValue> = {}
-    for (const name of names) {
-      const value = record[name]
+    for (const key of keys) {
+      const value = record[key]
       let copiedValue: JsonValue | undefined
       if (keepJsonTexts && depth === 0 && isJsonText(value)) copiedValue = stripPictures(value)
-      else if (spendBudget(name.length + 8)) copiedValue = copy(value, depth + 1)
-      if (copiedValue === undefined) omittedKeys.push(name)
-      else result[name] = copiedValue
+      else if (spendBudget(key.length + 8)) copiedValue = copy(value, depth + 1)
+      if (copiedValue === undefined) omittedKeys.push(key)
+      else result[key] = copiedValue
     }
     return result
   }
 
-  /** Returns undefined if the value can't be copied. */
+  /** Returns undefined if the value can't be stored, such as a function, or if the budget is used up. */
   function copy(value: unknown, depth: number): JsonValue | undefined {
     if (value === null) return null
     if (typeof value === 'string') return copyText(value)
@@ -148,40 +148,40 @@ export function createSnapshot(data: unknown): JsonValue | undefined {
 /** Used when a record is too long for its line. Copies short values first, then as many whole JSON texts as fit. */
 export function createReducedSnapshot(data: unknown): JsonValue {
   const record = Array.isArray(data) ? data[0] : data
-  const names = isRecord(record) ? getKeysByPriority(record) : []
-  if (!isRecord(record) || !names.length) return { __degraded: true }
+  const keys = isRecord(record) ? getKeysByPriority(record) : []
+  if (!isRecord(record) || !keys.length) return { __degraded: true }
 
   const result: Record<string, JsonValue> = {}
   const omittedKeys: string[] = []
   let usedChars = 0
-  for (const name of names) {
-    const value = record[name]
+  for (const key of keys) {
+    const value = record[key]
     if (isJsonText(value)) continue
-    const remainingChars = MAX_DEGRADED_CHARS - usedChars - name.length - 16
+    const remainingChars = MAX_DEGRADED_CHARS - usedChars - key.length - 16
     if (typeof value === 'string' ? remainingChars < 32 : remainingChars <= 0) {
-      omittedKeys.push(name)
+      omittedKeys.push(key)
     } else if (typeof value === 'number' || typeof value === 'boolean') {
-      result[name] = value
-      usedChars += name.length + 24
+      result[key] = value
+      usedChars += key.length + 24
     } else if (typeof value === 'string' && !value.startsWith('data:')) {
       const truncatedText = truncate(value, Math.min(MAX_DEGRADED_FIELD_LEN, Math.floor(remainingChars / 2)))
-      result[name] = truncatedText
-      usedChars += truncatedText.length * 2 + name.length + 16
+      result[key] = truncatedText
+      usedChars += truncatedText.length * 2 + key.length + 16
     }
   }
 
   let remainingLineChars =
     HARD_SNAPSHOT_CHARS - LINE_HEAD_CHARS - JSON.stringify([result, omittedKeys]).length
-  for (const name of names) {
-    const value = record[name]
+  for (const key of keys) {
+    const value = record[key]
     if (!isJsonText(value)) continue
     const text = stripPictures(value)
-    const size = JSON.stringify({ [name]: text }).length
-    if (size > remainingLineChars) {
-      omittedKeys.push(name)
+    const textChars = JSON.stringify({ [key]: text }).length
+    if (textChars > remainingLineChars) {
+      omittedKeys.push(key)
     } else {
-      result[name] = text
-      remainingLineChars -= size
+      result[key] = text
+      remainingLineChars -= textChars
     }
   }
   return omittedKeys.length ? { ...result, __omitted: omittedKeys.slice(0, MAX_OMITTED_NAMES) } : result

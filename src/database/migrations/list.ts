@@ -11,6 +11,7 @@ import { columnsOfType } from '@/database/schema'
 import { familyMemberSteps } from './family-members'
 import type { Migration, MigrationStep } from './steps'
 
+/** `text('a', 'b')` returns the columns `{ a: 'TEXT', b: 'TEXT' }`. */
 const text = columnsOfType('TEXT')
 const integer = columnsOfType('INTEGER')
 

@@ -6,7 +6,7 @@ import { type ColumnDefinitions, model } from '@/database/schema'
 import { buildAddColumnType, buildCreateTableSql } from '@/database/table-sql'
 import { fileLogger } from '@/logging/file-logger'
 
-/** Column names with their SQL types, in order. */
+/** SQL types by column name. */
 export type ColumnTypes = Readonly<Record<string, string>>
 
 type ReadOperations = Pick<Tx, 'sqlModel'>

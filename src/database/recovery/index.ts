@@ -16,11 +16,11 @@ import { findStoredList, restoreEntry } from './lost-entries'
 import {
   FORM_LOST_REASON,
   fillRow,
-  findBrokenForms,
+  findDamagedForms,
   findRow,
   insertRow,
   isRestorable,
-  type Outcome,
+  type RecoveryOutcome,
   readLostRow,
 } from './lost-rows'
 
@@ -29,7 +29,7 @@ export { aggregateByRecord, FORM_LOST_REASON, findStoredList, type JournaledReco
 const LOOKUPS_PER_BATCH = 5
 const LOOKUP_PAUSE_MS = 25
 
-export type RestoreResult = Outcome & { recordId: string }
+export type RestoreResult = RecoveryOutcome & { recordId: string }
 
 export const collectDataOps = journal.readOps
 
@@ -70,7 +70,7 @@ async function needsRecovery(record: JournaledRecord): Promise<boolean> {
     const lostRow = await readLostRow({ sqlModel }, record)
     if (!lostRow || !isRestorable(lostRow)) return false
     const rowId = await findRow({ sqlModel }, lostRow)
-    return rowId === undefined || (await findBrokenForms({ sqlModel }, lostRow, rowId)).length > 0
+    return rowId === undefined || (await findDamagedForms({ sqlModel }, lostRow, rowId)).length > 0
   } catch (error) {
     console.warn(`无法核对「${record.table}」的记录 ${record.recordId}`, error)
     return false
@@ -100,7 +100,7 @@ export async function restoreOne(record: JournaledRecord): Promise<RestoreResult
     const list = findStoredList(table)
     if (list) return { recordId, ...restoreEntry(list, record) }
     // Uses a transaction, so that a record which is saved meanwhile isn't inserted twice.
-    const outcome = await runInTransaction(async (tx): Promise<Outcome> => {
+    const outcome = await runInTransaction(async (tx): Promise<RecoveryOutcome> => {
       const lostRow = await readLostRow(tx, record)
       if (!lostRow) return { status: 'skipped', reason: `表 ${table} 不存在` }
       const rowId = await findRow(tx, lostRow)
@@ -112,7 +112,7 @@ export async function restoreOne(record: JournaledRecord): Promise<RestoreResult
   }
 }
 
-/** Writes the pending lines before the change, because they belong to the former mode. */
+/** Writes pending journal lines before switching the mode, because they belong to the former one. */
 function setRestoreMode(on: boolean): void {
   journal.drainPending()
   journal.setRestoreMode(on)
@@ -137,12 +137,22 @@ export async function restoreFromLogs(days = 30, onProgress?: (done: number, tot
     await runInTransaction(clearDayOfUntouchedVisits)
     bumpDataVersion()
   }
-  const countResults = (...statuses: Outcome['status'][]) =>
+  const countResults = (...statuses: RecoveryOutcome['status'][]) =>
     results.filter(({ status }) => statuses.includes(status)).length
-  const recovered = countResults('inserted', 'patched', 'incomplete')
-  const incomplete = countResults('incomplete')
-  const skipped = countResults('skipped', 'noop')
-  const failed = countResults('failed')
-  fileLogger.info('LOG-RECOVERY', `恢复完成: 共${total}条, 恢复${recovered}, 跳过${skipped}, 失败${failed}`)
-  return { total, recovered, incomplete, skipped, failed, results }
+  const recoveredCount = countResults('inserted', 'patched', 'incomplete')
+  const incompleteCount = countResults('incomplete')
+  const skippedCount = countResults('skipped', 'noop')
+  const failedCount = countResults('failed')
+  fileLogger.info(
+    'LOG-RECOVERY',
+    `恢复完成: 共${total}条, 恢复${recoveredCount}, 跳过${skippedCount}, 失败${failedCount}`,
+  )
+  return {
+    total,
+    recovered: recoveredCount,
+    incomplete: incompleteCount,
+    skipped: skippedCount,
+    failed: failedCount,
+    results,
+  }
 }

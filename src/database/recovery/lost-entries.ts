@@ -7,7 +7,7 @@ import {
   upsertSpecialArchiveStorageEntry,
 } from '../special-archives'
 import { type JournaledRecord, mergeVersions } from './journaled-records'
-import { type Outcome, PICTURES_LOST_REASON } from './lost-rows'
+import { PICTURES_LOST_REASON, type RecoveryOutcome } from './lost-rows'
 
 interface StoredList {
   /** Shown to the doctor. */
@@ -34,7 +34,7 @@ export function findStoredList(name: string): StoredList | undefined {
   }
 }
 
-export function restoreEntry(list: StoredList, record: JournaledRecord): Outcome {
+export function restoreEntry(list: StoredList, record: JournaledRecord): RecoveryOutcome {
   if (list.has(record.recordId)) return { status: 'noop', reason: '已存在且无缺失字段' }
   const { values, lacksPictures } = mergeVersions(record)
   if (!values.data) return { status: 'failed', reason: '日志中没有记录内容' }

@@ -23,7 +23,7 @@ export interface LostRow {
   owners: readonly string[]
 }
 
-export interface Outcome {
+export interface RecoveryOutcome {
   status: 'skipped' | 'noop' | 'patched' | 'inserted' | 'incomplete' | 'failed'
   reason?: string
 }
@@ -122,7 +122,7 @@ async function findColumnsWhere(
  * Finds unsent forms that are damaged in the database but complete in the journal. Uploaded forms come back with the
  * next synchronisation.
  */
-export async function findBrokenForms(
+export async function findDamagedForms(
   operations: ReadOperations,
   lostRow: LostRow,
   rowId: number,
@@ -140,14 +140,14 @@ export async function findBrokenForms(
 }
 
 /** Fills empty columns and replaces damaged forms. Overwrites no readable value. */
-export async function fillRow(tx: Tx, rowId: number, lostRow: LostRow): Promise<Outcome> {
+export async function fillRow(tx: Tx, rowId: number, lostRow: LostRow): Promise<RecoveryOutcome> {
   const { table, values, missing } = lostRow
-  const brokenForms = await findBrokenForms(tx, lostRow, rowId)
+  const damagedForms = await findDamagedForms(tx, lostRow, rowId)
   const emptyColumns = await findColumnsWhere(tx, lostRow, rowId, (column) => `ifnull(${column}, '') = ''`)
   // In an uploaded row, a restored `serverData` would make the record count as edited.
-  const columnsToFill = [...brokenForms, ...emptyColumns].filter((column) => column !== 'serverData')
+  const columnsToFill = [...damagedForms, ...emptyColumns].filter((column) => column !== 'serverData')
   if (!columnsToFill.length) return { status: 'noop', reason: '已存在且无缺失字段' }
-  const reason = brokenForms.length > 0 && missing
+  const reason = damagedForms.length > 0 && missing
   await tx.editRow(table, rowId, {
     ...Object.fromEntries(columnsToFill.map((column) => [column, values[column]])),
     ...(reason && { reason }),
@@ -162,13 +162,13 @@ function createFormFromColumns(values: DataRecord): string {
   const fields = Object.entries(values).flatMap(([column, value]) => {
     if (column === 'itemId') return [['id', value]]
     if (typeof value === 'string') return [[column, value]]
-    const isDay = column.endsWith('Date') && typeof value === 'number' && value > 0
-    return isDay ? [[column, timeToDay(value, 'local')]] : []
+    const isDate = column.endsWith('Date') && typeof value === 'number' && value > 0
+    return isDate ? [[column, timeToDay(value, 'local')]] : []
   })
   return JSON.stringify(Object.fromEntries(fields))
 }
 
-export async function insertRow(tx: Tx, lostRow: LostRow): Promise<Outcome> {
+export async function insertRow(tx: Tx, lostRow: LostRow): Promise<RecoveryOutcome> {
   const { table, columns, missing } = lostRow
   if (!isRestorable(lostRow)) return { status: 'failed', reason: '日志中只有部分内容，缺少姓名、类型或日期' }
   const row: DataRecord = { ...lostRow.values, is_deleted: 0 }

@@ -21,7 +21,10 @@ export function buildDuplicateRanking(entry: BusinessTable): string[] {
   return headKey ? [rank, 'id'] : [rank, 'octet_length(data)', 'id']
 }
 
-/** Keeps the row with the highest rank, and all unsent rows, because their record may exist nowhere else. */
+/**
+ * Returns SQL that deletes the duplicates of each record. Keeps the row with the highest rank, and all unsent rows,
+ * because their record may exist nowhere else.
+ */
 function buildDeleteDuplicatesSql(
   entry: BusinessTable,
   columns: readonly string[],

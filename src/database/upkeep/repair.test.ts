@@ -24,7 +24,7 @@ it.each([
   ['a row whose upload failed', { uploadStatus: '上传失败' }, false],
   ['a deleted row', { is_deleted: 1 }, false],
   ['a row that was never reverted', { syncOrphanRevertedToNotUploadedAt: '' }, false],
-])('restores only unedited reverted rows: %s', async (_what, fields, isRestored) => {
+])('sets only unedited reverted rows back to uploaded: %s', async (_what, fields, isRestored) => {
   await addModel('profile', { id: 1, ...revertedRow, ...fields })
   expect(await restoreWronglyRevertedRowsToUploaded()).toEqual(isRestored ? { profile: 1 } : {})
   const restoredRows = await findModel(
@@ -34,7 +34,7 @@ it.each([
   expect(restoredRows).toHaveLength(isRestored ? 1 : 0)
 })
 
-it('restores all reverted households, although they have no `lastTime`', async () => {
+it('sets all reverted households back to uploaded, although they have no `lastTime`', async () => {
   await addModel(
     'familyFile',
     Array.from({ length: 900 }, () => revertedRow),
