@@ -227,21 +227,21 @@ it('corrects unsent contracts and archives of version 1.1.12', async () => {
   await initTable('familyFile')
   await initTable('profile')
   await initTable('personSign')
-  const contractEndKeys = ['isTerminContract', 'dissolTime', 'dissolver', 'dissolverSigin', 'terminReason']
-  const createContractEnd = (code: string) => Object.fromEntries(contractEndKeys.map((key) => [key, code]))
+  const terminationKeys = ['isTerminContract', 'dissolTime', 'dissolver', 'dissolverSigin', 'terminReason']
+  const createTermination = (code: string) => Object.fromEntries(terminationKeys.map((key) => [key, code]))
   const createContractMembers = (id: number | string) => [
     { id, contractorId: id, infoNum: '1734567890123456789' },
     null,
   ]
   const sentContract = {
-    ...createContractEnd('1'),
+    ...createTermination('1'),
     id: '1734567890123456780',
     no: 'JT1',
     contractItemList: createContractMembers('1734567890123456781'),
   }
   const renewedContract = {
     id: 0,
-    ...createContractEnd('1'),
+    ...createTermination('1'),
     contractItemList: createContractMembers('1734567890123456781'),
   }
   await addModel('familyFile', [
@@ -255,7 +255,7 @@ it('corrects unsent contracts and archives of version 1.1.12', async () => {
   const personalContracts = ['', '1734567890123456780'].map((id) => ({
     id,
     signingStatus: '3',
-    ...createContractEnd('1'),
+    ...createTermination('1'),
   }))
   await addModel(
     'personSign',
@@ -274,7 +274,7 @@ it('corrects unsent contracts and archives of version 1.1.12', async () => {
   expect(JSON.parse(String(householdRow!.data))).toEqual({
     remark: '',
     contractFormList: [
-      { ...renewedContract, ...createContractEnd(''), contractItemList: createContractMembers(0) },
+      { ...renewedContract, ...createTermination(''), contractItemList: createContractMembers(0) },
       null,
       sentContract,
     ],
@@ -282,7 +282,7 @@ it('corrects unsent contracts and archives of version 1.1.12', async () => {
   expect(unreadableRow!.data).toBe('unreadable')
   const contracts = await findModel('personSign')
   expect(contracts.map(({ data }) => JSON.parse(String(data)))).toEqual([
-    { id: '', signingStatus: '', ...createContractEnd('') },
+    { id: '', signingStatus: '', ...createTermination('') },
     personalContracts[1],
   ])
   expect(await findModel('profile')).toMatchObject([

@@ -266,7 +266,6 @@ type StoredValue<C> = C extends { autoIncrement: true }
     ? string | null
     : number | string | null
 
-/** A row as a query returns it. */
 export type TableRow<Table extends TableName> = { [C in ColumnOf<Table>]: StoredValue<Model[Table][C]> }
 
 /** The values to write to some columns of a table. If the table is known only at run time, any columns are allowed. */

@@ -139,16 +139,16 @@ export async function checkDatabaseFile(): Promise<void> {
   await deletePartialCopies()
   const hasBackup = await sqlite.exists(VACUUM_BACKUP_PATH)
   const fullCheck = readDatabaseCorruptionMarker() ? 'integrity_check' : undefined
-  const condition = await examineFile(currentDatabase.path, hasBackup ? 'quick_check' : fullCheck)
+  const fileCondition = await examineFile(currentDatabase.path, hasBackup ? 'quick_check' : fullCheck)
   // Downloads start again at the first page, because records of earlier pages may be lost.
-  if (condition !== 'sound') clearResumeCursors()
-  if (condition === 'damaged') await replaceDamagedFile(currentDatabase.path)
-  else if (condition === 'missing' && (await sqlite.exists(NAMELESS_DATABASE_PATH)))
+  if (fileCondition !== 'sound') clearResumeCursors()
+  if (fileCondition === 'damaged') await replaceDamagedFile(currentDatabase.path)
+  else if (fileCondition === 'missing' && (await sqlite.exists(NAMELESS_DATABASE_PATH)))
     await replaceDamagedFile(NAMELESS_DATABASE_PATH)
   // Restores the backup if an earlier start was interrupted while doing so.
-  else if (condition !== 'sound' && (await isBackupSound()))
+  else if (fileCondition !== 'sound' && (await isBackupSound()))
     await sqlite.copy(VACUUM_BACKUP_PATH, currentDatabase.path)
-  else if (condition === 'missing' && readDatabaseStructureBackup())
+  else if (fileCondition === 'missing' && readDatabaseStructureBackup())
     await saveReplacement({ outcome: 'deleted' })
   // The backup isn't needed any more: the checked file has all later writes, too.
   await sqlite.remove(VACUUM_BACKUP_PATH)

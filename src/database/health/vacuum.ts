@@ -46,7 +46,7 @@ export async function getDbFileBytes(): Promise<number> {
 
 async function runVacuum(): Promise<void> {
   const { sqlite } = platform
-  // By default, SQLite builds the new file in memory, which a tablet may not have.
+  // By default, SQLite builds the new file in memory, of which a tablet may have too little.
   await sqlite.run(currentDatabase.name, 'PRAGMA temp_store = FILE')
   try {
     await sqlite.run(currentDatabase.name, 'VACUUM')

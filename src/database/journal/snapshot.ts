@@ -13,9 +13,9 @@ const MAX_SNAPSHOT_CHARS = 8_000
 const ARRAY_SAMPLE_MAX = 20
 const MAX_DEPTH = 8
 export const LARGE_DATA_PLACEHOLDER = '[Stripped Large Data]'
-const MAX_OMITTED_NAMES = 50
-const MAX_DEGRADED_CHARS = 2_000
-const MAX_DEGRADED_FIELD_LEN = 500
+const MAX_OMITTED_KEYS = 50
+const MAX_REDUCED_CHARS = 2_000
+const MAX_REDUCED_FIELD_LEN = 500
 /** Reserved for the parts of a journal line besides the snapshot. */
 const LINE_HEAD_CHARS = 500
 
@@ -142,7 +142,7 @@ export function createSnapshot(data: unknown): JsonValue | undefined {
   }
   const { copied, omitted } = copyWithinBudget(data ?? {}, MAX_SNAPSHOT_CHARS, true)
   if (!omitted.length) return copied
-  return { ...(isRecord(copied) && copied), __omitted: omitted.slice(0, MAX_OMITTED_NAMES) }
+  return { ...(isRecord(copied) && copied), __omitted: omitted.slice(0, MAX_OMITTED_KEYS) }
 }
 
 /** Used when a record is too long for its line. Copies short values first, then as many whole JSON texts as fit. */
@@ -157,14 +157,14 @@ export function createReducedSnapshot(data: unknown): JsonValue {
   for (const key of keys) {
     const value = record[key]
     if (isJsonText(value)) continue
-    const remainingChars = MAX_DEGRADED_CHARS - usedChars - key.length - 16
+    const remainingChars = MAX_REDUCED_CHARS - usedChars - key.length - 16
     if (typeof value === 'string' ? remainingChars < 32 : remainingChars <= 0) {
       omittedKeys.push(key)
     } else if (typeof value === 'number' || typeof value === 'boolean') {
       result[key] = value
       usedChars += key.length + 24
     } else if (typeof value === 'string' && !value.startsWith('data:')) {
-      const truncatedText = truncate(value, Math.min(MAX_DEGRADED_FIELD_LEN, Math.floor(remainingChars / 2)))
+      const truncatedText = truncate(value, Math.min(MAX_REDUCED_FIELD_LEN, Math.floor(remainingChars / 2)))
       result[key] = truncatedText
       usedChars += truncatedText.length * 2 + key.length + 16
     }
@@ -184,5 +184,5 @@ export function createReducedSnapshot(data: unknown): JsonValue {
       remainingLineChars -= textChars
     }
   }
-  return omittedKeys.length ? { ...result, __omitted: omittedKeys.slice(0, MAX_OMITTED_NAMES) } : result
+  return omittedKeys.length ? { ...result, __omitted: omittedKeys.slice(0, MAX_OMITTED_KEYS) } : result
 }

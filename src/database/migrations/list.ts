@@ -120,10 +120,10 @@ const REVERT_MARK_COLUMN = 'syncOrphanRevertedToNotUploadedAt'
 const NEW_CONTRACT_CONDITION = `type = 'object' AND value ->> 'id' = 0 AND ifnull(value ->> 'no', '') = ''`
 
 /**
- * Arguments of `json_set` that clear the end of a contract. Only servers end contracts, so an unsent contract has these
- * values from the one that it was copied from.
+ * Arguments of `json_set` that clear the termination of a contract. Only servers terminate contracts, so an unsent
+ * contract has these values from the one that it was copied from.
  */
-const EMPTY_CONTRACT_END_SQL = [
+const EMPTY_TERMINATION_SQL = [
   'isTerminContract',
   'dissolTime',
   'dissolver',
@@ -473,7 +473,7 @@ export const migrations: readonly Migration[] = [
         // Clears the member IDs that were copied from the earlier contract. By these, the server would move the members
         // from that contract to this one.
         set: `data = json_set(data, '$.contractFormList', json((
-          SELECT json_group_array(json(iif(${NEW_CONTRACT_CONDITION}, json_set(value, ${EMPTY_CONTRACT_END_SQL}, '$.contractItemList', json((
+          SELECT json_group_array(json(iif(${NEW_CONTRACT_CONDITION}, json_set(value, ${EMPTY_TERMINATION_SQL}, '$.contractItemList', json((
             SELECT json_group_array(json(json_set(line.value, '$.id', 0, '$.contractorId', 0)))
             FROM json_each(contract.value, '$.contractItemList') AS line
           ))), data -> fullkey)))
@@ -484,7 +484,7 @@ export const migrations: readonly Migration[] = [
       {
         update: personSign.table,
         needs: ['data'],
-        set: `data = json_set(data, ${EMPTY_CONTRACT_END_SQL}, '$.signingStatus', '')`,
+        set: `data = json_set(data, ${EMPTY_TERMINATION_SQL}, '$.signingStatus', '')`,
         where: `json_valid(data) AND NOT ${buildNotEmptyCondition("data ->> '$.id'")} AND data ->> 'isTerminContract' != ''`,
       },
       {

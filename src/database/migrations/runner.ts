@@ -57,7 +57,10 @@ async function updateDatabase(tx: Tx) {
   return { version, hasMigrated, isRepaired: added > 0 && (hasMigrated || !pendingMigrations.length) }
 }
 
-/** Uses a single transaction, because each one waits for the device's disk. Most starts need none. */
+/**
+ * Uses a single transaction, because each one waits for the device's disk. At most starts, the database is up to date
+ * and needs none.
+ */
 export async function migrate(): Promise<void> {
   if (await isUpToDate()) return
   const { version, hasMigrated, isRepaired } = await runTransactionPastQueue(updateDatabase)

@@ -13,7 +13,7 @@ import { getRecordIdentifiers, getRequiredColumns, nameColumnOf, ownerColumnOf }
 
 type ReadOperations = Pick<Tx, 'sqlModel'>
 
-/** A journaled record with the columns of its table. */
+/** A record from the journal, reduced to the columns of its table. */
 export interface LostRow {
   table: string
   columns: readonly string[]
@@ -28,7 +28,7 @@ export interface RecoveryOutcome {
   reason?: string
 }
 
-/** These columns describe what happened to a row, not what the doctor entered. */
+/** Columns that aren't recovered, because they describe what happened to a row, not what the doctor entered. */
 const ROW_STATE_COLUMNS = [
   'is_deleted',
   'delete_time',

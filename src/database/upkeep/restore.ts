@@ -55,8 +55,9 @@ const getLinkColumns = ({ linkKey }: BusinessTable): readonly string[] =>
   linkKey ? [...linkKey.columns, linkKey.day ?? []].flat() : []
 
 /**
- * A row with a server identifier exists again if another row has the same one. A row without one exists again if the
- * server has a record of the same resident and day. Another local record doesn't count, because both can stay.
+ * Matches rows whose record exists again: a household with the same head, a row with the same `duplicateKey` values, or,
+ * for rows without a server identifier, a record from the server with the same resident and day. Another local record
+ * doesn't count, because both can stay.
  */
 function buildExistsAgainCondition(entry: BusinessTable): string {
   const { table, headKey, linkKey, duplicateKey = [] } = entry
