@@ -6,7 +6,7 @@ import { findArchive, hasDisease } from '@/records/archive'
 import { kindsWith, recordKinds } from '@/records/kinds'
 import { getVisitRecordKind, type VisitKindName } from './kind'
 
-/** Returns the routine visits for other diseases, into which a visit of this kind can be converted. */
+/** Returns the kinds into which a visit of this kind can be converted: the routine visits for other diseases. */
 export const getOtherVisitKinds = (name: VisitKindName) =>
   kindsWith('table', 'disease', 'way')
     .map((kindName) => recordKinds[kindName])

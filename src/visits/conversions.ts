@@ -1,7 +1,4 @@
-/**
- * Converts a visit for one disease into a visit for another. The result has only the values that the visit had, under
- * the keys of the other kind.
- */
+/** Converts a visit for one disease into a visit for another. Empty values are omitted. */
 import { isEmptyFor } from '@/common/emptiness'
 import { partten } from '@/dictionary'
 import { translateCodes } from '@/forms/codes'
@@ -31,10 +28,10 @@ const SHARED_KEYS: readonly KeyMapping[] = [
   'specPopClass',
 ]
 
-/** COPD visits have other keys for referrals, and their form would hide these. */
+/** Not copied into COPD visits, which have other keys for referrals and would hide these. */
 const REFERRAL_MAPPINGS: readonly KeyMapping[] = ['reasonRef', 'refHosp']
 
-/** Keys of the same value in hypertension visits, and in diabetes and COPD visits. */
+/** Keys of the same value: in hypertension visits, and in diabetes and COPD visits. */
 const KEY_PAIRS: readonly (readonly [hypertension: string, others: string])[] = [
   ['systolicPress', 'bloodPressure'],
   ['diastolicPress', 'bloodPressureTwo'],
@@ -54,17 +51,17 @@ const KEY_PAIRS: readonly (readonly [hypertension: string, others: string])[] = 
   ['psychFeat', 'psychAdjst'],
 ]
 
-/** Used for codes that the lists of adverse reactions don't have. */
-const REACTION_TO_HYPERTENSION: Record<string, string> = { 2: 'y', 1: 'n' }
-const REACTION_FROM_HYPERTENSION: Record<string, string> = { y: '2', n: '1', 1: '2', 2: '1' }
+/** Used for codes that the option lists can't translate. */
+const REACTION_CODES_TO_HYPERTENSION: Record<string, string> = { 2: 'y', 1: 'n' }
+const REACTION_CODES_FROM_HYPERTENSION: Record<string, string> = { y: '2', n: '1', 1: '2', 2: '1' }
 
 const toHypertensionReactionCode: ValueConverter = (code) =>
   translateCodes(code, partten.sfBBadList, partten.sfBadList) ||
-  (REACTION_TO_HYPERTENSION[String(code)] ?? code)
+  (REACTION_CODES_TO_HYPERTENSION[String(code)] ?? code)
 
 const fromHypertensionReactionCode: ValueConverter = (code) =>
   translateCodes(code, partten.sfBadList, partten.sfBBadList) ||
-  (REACTION_FROM_HYPERTENSION[String(code)] ?? code)
+  (REACTION_CODES_FROM_HYPERTENSION[String(code)] ?? code)
 
 /** Copies the description together with the code, even if it is empty. */
 const copyReactionText: ValueConverter = (_, { advDrugReacDescr }) => advDrugReacDescr
@@ -123,7 +120,10 @@ export const HbpToCopd = createConverter(
   COPD_DRUG_LIST_KEY,
 )
 
-/** Converts between diabetes and COPD. Going via hypertension drops the values of fields that only one of them has. */
+/**
+ * Creates a converter between diabetes and COPD. Going via hypertension drops the values of fields that only one of them
+ * has.
+ */
 const convertViaHypertension =
   (convertFromHypertension: typeof HbpToDm) =>
   (record: FormRecord, settings: ConversionSettings): FormRecord =>

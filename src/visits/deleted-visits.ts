@@ -19,11 +19,15 @@ import { toVisitColumns } from './stored-visits'
 
 type TableAndType = Pick<VisitRecordKind, 'table' | 'type'>
 
-/** Keys that tell one visit from the others on the server. */
+/** Keys that identify a visit, its version and its inputter on the server. */
 export const SERVER_KEYS = ['id', 'visitId', 'examNum', 'versionNo', 'inputter', 'inputterId']
 
 export const RESTORED_COLUMNS = { is_deleted: 0, delete_time: null, log_data: '' }
 
+/**
+ * Finds a visit that was deleted for this day, and that the server may still have. Skips it if another row has the same
+ * server identifier.
+ */
 export async function findDeletedVisitOfDay(
   tx: Tx,
   { table, type }: TableAndType,
@@ -40,8 +44,8 @@ export async function findDeletedVisitOfDay(
   return deletedVisits.find((visit) => storedTimeToDay(visit.followupDate) === storedTimeToDay(followupDate))
 }
 
-/** Stores a visit that was generated from a check-up. `drugs` is the key of its drug list. */
-export async function addVisit(
+/** Saves a visit that was generated from a check-up. `drugs` is the key of its drug list. */
+export async function saveGeneratedVisit(
   tx: Tx,
   { type, drugs }: { type: number; drugs: string },
   record: StoredRecord,
@@ -54,8 +58,8 @@ export async function addVisit(
     return
   }
   const deletedRecord = parseRecord(deletedVisit.data) ?? {}
-  const serverValues = SERVER_KEYS.map((key) => [key, deletedRecord[key] ?? record[key] ?? ''])
-  const visit = addRemovedDrugIds(drugs, { ...record, ...Object.fromEntries(serverValues) }, deletedRecord)
+  const serverEntries = SERVER_KEYS.map((key) => [key, deletedRecord[key] ?? record[key] ?? ''])
+  const visit = addRemovedDrugIds(drugs, { ...record, ...Object.fromEntries(serverEntries) }, deletedRecord)
   await tx.editRow('followUp', Number(deletedVisit.id), {
     ...row,
     ...RESTORED_COLUMNS,

@@ -1,4 +1,4 @@
-/** Creates a check-up or constitution record from the row of a visit or archive list in which the doctor opened it. */
+/** Opens a check-up or constitution record for a row that the doctor has selected in a list of visits or archives. */
 import { parseDay, storedTimeToDay, today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { hasAnyValue, isRecord, toText } from '@/common/values'
@@ -13,7 +13,7 @@ import type { ImportMapping } from './history-import/place'
 import { convertValues, getShownKeys } from './history-import/transfer'
 import { loadImportMapping } from './import-sources'
 
-/** Visits of other kinds provide only the resident's name and ID number. */
+/** Kinds whose measured values are copied. Other visits provide only the resident's name and ID number. */
 const SOURCE_KINDS = ['hypertension', 'diabetes'] as const
 
 const isUnanswered = (value: unknown): boolean =>
@@ -21,7 +21,7 @@ const isUnanswered = (value: unknown): boolean =>
     ? value.every((row) => isRecord(row) && !hasAnyValue({ ...row, id: '' }))
     : isEmptyFor.required(value)
 
-/** Fills the empty values of the record that the resident already has today, if the visit is from today, too. */
+/** Fills the empty values of the record that the resident already has today. Values from an earlier day aren't used. */
 function fillGapsFromVisit(
   definition: FormDefinition,
   importMapping: ImportMapping,
@@ -29,27 +29,28 @@ function fillGapsFromVisit(
   { record: visit, origins }: CarriedOverValues,
 ): OpenedRecord {
   const storedRecord = recordOfToday.record
-  const isMissing = (key: string) => {
+  const canFillIn = (key: string) => {
     const { field } = findField(definition, key) ?? {}
     return !origins[key] && (field ? keysOf(field) : [key]).every((name) => isUnanswered(storedRecord[name]))
   }
   const record = {
     ...storedRecord,
-    ...Object.fromEntries(Object.entries(visit).filter(([key]) => isMissing(key))),
+    ...Object.fromEntries(Object.entries(visit).filter(([key]) => canFillIn(key))),
   }
-  // If only the height was missing, the visit's body mass index belongs to another weight.
-  const [height, weight, bmi] = [importMapping.height, importMapping.weight, importMapping.bmi].map(
+  // Recalculates the body mass index. If only the height was missing, the visit's index belongs to another weight.
+  const [heightKey, weightKey, bmiKey] = [importMapping.height, importMapping.weight, importMapping.bmi].map(
     (mapping) => getShownKeys(mapping)[0]!,
   )
-  if (isMissing(bmi!)) record[bmi!] = getBodyMassIndex(record[weight!], record[height!]) || record[bmi!]
+  if (canFillIn(bmiKey!))
+    record[bmiKey!] = getBodyMassIndex(record[weightKey!], record[heightKey!]) || record[bmiKey!]
   return { ...recordOfToday, record, read: storedRecord, isConverted: true }
 }
 
 /**
- * `importMapping` holds the record's keys for the values that all visits share. `findRecordOfToday` finds the record
- * that the resident already has today.
+ * Returns a new record with the values of the row, or today's record with its gaps filled. `importMapping` contains the
+ * record's keys for the values that all visits share.
  */
-export async function createFromHandedOver(
+export async function openRecordFromListRow(
   definition: FormDefinition,
   importMapping: ImportMapping,
   findRecordOfToday: (certNumId: string) => Promise<OpenedRecord | undefined>,

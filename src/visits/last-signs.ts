@@ -10,7 +10,8 @@ const MAX_AGE_MS = 30 * 60_000
 
 export function saveBodyMeasurements({ record, origins }: Pick<Form, 'record' | 'origins'>): void {
   const { certNumId, height = '', weight = '', bodyMassIndex = '' } = record
-  // The weight may be copied from an earlier visit, and the visit itself may be an earlier one that was corrected.
+  // The day of the measurement. The weight may be copied from an earlier visit, and the visit itself may be from an
+  // earlier day.
   const day = origins.weight?.day ?? (parseDay(record.followupDate) || today())
   platform.storage.set(STORAGE_KEY, { certNumId, height, weight, bodyMassIndex, day, time: Date.now() })
 }

@@ -10,7 +10,7 @@ export interface SameDayLookup {
   followupDateMillis: number | undefined
   /** Not needed for general visits, which have their own table. */
   followUpType?: number | undefined
-  /** The edited visit itself, which is no duplicate. */
+  /** The row ID of the edited visit itself, which is no duplicate. */
   excludeRecordId?: number | string | undefined
 }
 

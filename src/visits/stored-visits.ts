@@ -1,4 +1,4 @@
-/** Reads a resident's visits of one kind from the database. */
+/** Reads a resident's visits of one kind from the database, and converts them between rows and form records. */
 import { parseDay, storedTimeToDay, today } from '@/common/dates'
 import { toText } from '@/common/values'
 import { buildTypeCondition, businessTables } from '@/database/business-tables'
@@ -18,6 +18,7 @@ export type StoredVisit = Pick<
   'id' | 'certNumId' | 'residentName' | 'divisionId' | 'followupDate' | 'uploadStatus' | 'itemId' | 'data'
 >
 
+/** Returns whether the row only says that a first visit is due. Nobody has made that visit yet. */
 export const isDueVisit = (visit: StoredVisit): boolean =>
   isDueVisitRow(visit, parseRecord(visit.data)?.firstFollowUp)
 
@@ -25,28 +26,28 @@ type TableAndType = Pick<VisitRecordKind, 'table' | 'type'>
 
 const NOT_DELETED_CONDITION = notDeletedCondition()
 
-/** Returns the condition for a resident's visits, and their order: the latest comes first. */
+/** Returns the condition and the order of a query for a resident's visits, latest first. */
 const buildVisitsOfResidentSql = ({ type }: TableAndType) =>
   `${buildResidentCondition()} AND ${buildTypeCondition(type)} AND ${NOT_DELETED_CONDITION} ORDER BY followupDate DESC`
 
-export async function findVisitsOf(source: TableAndType, certNumId: string): Promise<StoredVisit[]> {
-  return findModel<StoredVisit>(source.table, buildVisitsOfResidentSql(source), [certNumId])
+export async function findVisitsOf(kind: TableAndType, certNumId: string): Promise<StoredVisit[]> {
+  return findModel<StoredVisit>(kind.table, buildVisitsOfResidentSql(kind), [certNumId])
 }
 
 /**
- * Returns the values of these keys from all visits before that day. Doesn't load whole records, because they may hold
+ * Returns the values of some keys from all visits before a day. Doesn't load whole records, because they may hold
  * photos.
  */
 export async function findValuesBefore(
-  source: TableAndType,
+  kind: TableAndType,
   certNumId: unknown,
   day: string,
   keys: readonly string[],
 ): Promise<FormRecord[]> {
   const jsonFields = keys.map((key) => `'${key}', data -> '$.${key}'`).join()
   const visits = await sqlModel<{ followupDate: number; form: string }>(
-    `SELECT followupDate, json_object(${jsonFields}) AS form FROM ${source.table}
-     WHERE json_valid(data) AND ${buildVisitsOfResidentSql(source)}`,
+    `SELECT followupDate, json_object(${jsonFields}) AS form FROM ${kind.table}
+     WHERE json_valid(data) AND ${buildVisitsOfResidentSql(kind)}`,
     [toText(certNumId)],
   )
   return visits
@@ -71,7 +72,7 @@ export function visitToForm(
   return {
     ...(fromStored?.(localRecord) ?? localRecord),
     ...(!record.certNumId && { certNumId }),
-    // The name comes from the archive. The server may have another one.
+    // The name in the column comes from the archive. The server may have another one.
     ...(residentName && { residentName }),
   }
 }
@@ -79,8 +80,8 @@ export function visitToForm(
 /** Returns the columns of a visit that was recorded on this device, and marks it as unsent. */
 export function toVisitColumns({ table, type }: TableAndType, visit: FormRecord) {
   const followupDate = parseDay(visit.followupDate) || today()
-  const visitWithDays = { ...visit, followupDate, nextFlupDate: parseDay(visit.nextFlupDate) }
-  const { itemId, data, ...columns } = toColumns(table, visitWithDays)
+  const normalizedVisit = { ...visit, followupDate, nextFlupDate: parseDay(visit.nextFlupDate) }
+  const { itemId, data, ...columns } = toColumns(table, normalizedVisit)
   return {
     ...columns,
     ...(type !== undefined && { type }),
@@ -97,11 +98,11 @@ export interface VisitOption {
   text: string
 }
 
-/** Returns the days of all visits except the due ones, to choose from. */
-export async function readVisitDates(source: TableAndType, certNumId: string): Promise<VisitOption[]> {
+/** Returns the resident's visits for the doctor to choose from, without due ones. */
+export async function readVisitDates(kind: TableAndType, certNumId: string): Promise<VisitOption[]> {
   const visits = await sqlModel<{ id: number; followupDate: number }>(
-    `SELECT id, followupDate FROM ${source.table}
-     WHERE NOT ${buildDueVisitCondition(businessTables[source.table])} AND ${buildVisitsOfResidentSql(source)}`,
+    `SELECT id, followupDate FROM ${kind.table}
+     WHERE NOT ${buildDueVisitCondition(businessTables[kind.table])} AND ${buildVisitsOfResidentSql(kind)}`,
     [certNumId],
   )
   return visits.map(({ id, followupDate }) => ({ id, text: storedTimeToDay(followupDate) }))

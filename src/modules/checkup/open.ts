@@ -14,7 +14,7 @@ import type { PageQuery } from '@/platform'
 import { RecordDeletedError } from '@/records/refusal'
 import { parseRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
-import { createFromHandedOver } from '@/visits/hand-over'
+import { openRecordFromListRow } from '@/visits/hand-over'
 import { getDefaultDoctor } from '@/widgets/usual-doctor'
 import { DAMAGED_SECTIONS_KEY } from './cards'
 import { checkupForm } from './form'
@@ -107,6 +107,6 @@ export async function openCheckup({ id, type }: PageQuery): Promise<OpenedRecord
     return openedCheckup
   }
   if (type !== 'nav') return { record: createBlankCheckup() }
-  const { record, ...details } = await createFromHandedOver(checkupForm, checkupImport, findCheckupOfDay)
+  const { record, ...details } = await openRecordFromListRow(checkupForm, checkupImport, findCheckupOfDay)
   return { ...details, record: details.isFound ? record : { ...createBlankCheckup(), ...record } }
 }

@@ -10,7 +10,7 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
 import { RecordDeletedError } from '@/records/refusal'
-import { createFromHandedOver } from '@/visits/hand-over'
+import { openRecordFromListRow } from '@/visits/hand-over'
 import { constitutionForm } from './form'
 import { constitutionImport } from './import'
 import { constitutionRowToForm, createBlankConstitution } from './record'
@@ -44,7 +44,7 @@ export async function openConstitution({ appId, id = appId, type }: PageQuery): 
   }
   const { record, ...details }: Partial<OpenedRecord> =
     type === 'nav'
-      ? await createFromHandedOver(constitutionForm, constitutionImport, findConstitutionOfDay)
+      ? await openRecordFromListRow(constitutionForm, constitutionImport, findConstitutionOfDay)
       : {}
   return { ...details, record: { ...createBlankConstitution(), assesTime: today(), ...record } }
 }

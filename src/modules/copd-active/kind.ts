@@ -31,9 +31,9 @@ export const copdActiveVisit: VisitKind = {
     opening: (diagnosisDate, { name }) => ({ dateOfFirstVisit: diagnosisDate, createName: name }),
     fromVisit: ['residentName', ['sp', 'oxygenSaturation'], ['flupDocId', 'manaDoctorId']],
   },
-  turnsIntoNothing: '居民没有高血压或糖尿病，无法转换',
+  noConversionMessage: '居民没有高血压或糖尿病，无法转换',
   /** Passes on only these values, because other kinds of visits have different codes and reasons. */
-  handsOver: ({ visitWay, residentName, certNumId, specPopClass, followupDate, ...visit }) => ({
+  prepareForConversion: ({ visitWay, residentName, certNumId, specPopClass, followupDate, ...visit }) => ({
     ...{ residentName, certNumId, specPopClass, followupDate },
     ...{ flupDoc: visit.flupDoc, flupDocId: visit.flupDocId, heartRate: visit.heartRate, sp: visit.sp },
     followupMeth: translateCodes(visitWay, visitWayList, partten.sfTypeList),

@@ -23,7 +23,7 @@ export const createScreeningKind = (questionnaire: Questionnaire): VisitKind => 
   form: createScreeningForm(questionnaire),
   rules: () => ({ residentName: residentRule, certNumId: residentRule }),
   unscheduled: true,
-  knownOf: findResidentValues,
+  findResidentValues,
   toStored({ certNumId, followupDate, nextFlupDate, flupDoc, flupDocId, ...record }) {
     const total = getTotalScore(record)
     return {

@@ -14,7 +14,7 @@ export const copdVisit: VisitKind = {
   form: copdForm,
   rules: getCopdVisitRules,
   drugs: { list: 'copdFollowUpCurdrugstatList', type: 'medicationType' },
-  notesUnit: true,
+  storesInstitution: true,
   convert: (source, settings) =>
     (String(source.type) === DIABETES_VISIT_TYPE ? DmToCopd : HbpToCopd)(source, settings),
   archive: {
@@ -35,5 +35,5 @@ export const copdVisit: VisitKind = {
       ['flupDocId', 'manaDoctorId'],
     ],
   },
-  turnsIntoNothing: '居民没有高血压或糖尿病，无法转换',
+  noConversionMessage: '居民没有高血压或糖尿病，无法转换',
 }

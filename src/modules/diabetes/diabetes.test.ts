@@ -69,14 +69,14 @@ it.each([
     })
     const storedMeasurements = platform.storage.get('lastFollowupSigns') as object
     platform.storage.set('lastFollowupSigns', { ...storedMeasurements, time: Date.now() - minutes * 60_000 })
-    expect(diabetesVisit.measuredLately?.(certNumId)?.record).toEqual(expectedValues)
+    expect(diabetesVisit.readRecentMeasurements?.(certNumId)?.record).toEqual(expectedValues)
   },
 )
 
 it('dates the weight of an edited earlierVisit visit to the day of that visit', () => {
   const record = { certNumId: 'A', weight: '65', followupDate: '2024-05-01' }
   saveBodyMeasurements({ record, origins: {} })
-  expect(diabetesVisit.measuredLately?.('A')?.day).toBe('2024-05-01')
+  expect(diabetesVisit.readRecentMeasurements?.('A')?.day).toBe('2024-05-01')
 })
 
 it.each([

@@ -17,7 +17,7 @@ import {
   treatmentFields,
   visitFields,
 } from '@/visits/form/common-fields'
-import { createDateHandler } from '@/visits/form/dates'
+import { createMeasurementDateHandler } from '@/visits/form/dates'
 import { residentFields } from '@/visits/form/resident-fields'
 
 export const blankVisit = {
@@ -189,7 +189,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
           unit: '%',
           nature: 'measured',
           hideable: true,
-          on: { input: createDateHandler('checkDate') },
+          on: { input: createMeasurementDateHandler('checkDate') },
         },
         { kind: 'date', label: '检查日期', key: 'checkDate', datedKey: 'glyHemo', hideable: true },
         {

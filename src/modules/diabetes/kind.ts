@@ -23,13 +23,13 @@ export const diabetesVisit: VisitKind = {
   form: diabetesForm,
   rules: getDiabetesVisitRules,
   drugs: { list: 'diabatesFollowUpCurdrugstatList', type: 'diabatesMedicineType' },
-  notesUnit: true,
+  storesInstitution: true,
   copiesLatest: true,
   classedBy: ['fasBdGluMg'],
   convert: (source, settings) =>
     (String(source.type) === COPD_VISIT_TYPE ? CopdToDm : HbpToDm)(source, settings),
   afterConversion: getFollowupClass,
-  measuredLately(certNumId) {
+  readRecentMeasurements(certNumId) {
     const measurements = readRecentBodyMeasurements(certNumId)
     if (!measurements) return undefined
     const { height, weight, bodyMassIndex: storedBodyMassIndex } = measurements.record
@@ -54,5 +54,5 @@ export const diabetesVisit: VisitKind = {
       ['flupDocId', 'manaDoctorId'],
     ],
   },
-  turnsIntoNothing: '居民没有高血压或慢阻肺，无法转换',
+  noConversionMessage: '居民没有高血压或慢阻肺，无法转换',
 }

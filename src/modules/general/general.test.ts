@@ -44,7 +44,7 @@ it.each([
   const dates = { followupDate: '2026-05-01', nextFlupDate: '2026-08-01' }
   const form = openForm({ ...completeVisit, ...pressure, ...dates, ...changedValues })
   const failures = validateForm(form, generalVisit.rules(form))
-  await generalVisit.tellFailures?.(form, failures)
+  await generalVisit.showFailures?.(form, failures)
   expect(feedback.toasts).toEqual(toasts)
   expect(feedback.questions).toMatchObject(questions)
 })

@@ -20,8 +20,8 @@ export const generalVisit: VisitKind = {
   form: generalForm,
   state: BACKEND_SUPPORT,
   rules: getCommonVisitRules,
-  tellFailures: showValidationFailures,
+  showFailures: showValidationFailures,
   copiesLatest: true,
-  beginsNewcomers: true,
-  turnsIntoNothing: '居民没有高血压/糖尿病/慢阻肺，无法转换',
+  fillsInDateAndDoctor: true,
+  noConversionMessage: '居民没有高血压/糖尿病/慢阻肺，无法转换',
 }

@@ -17,7 +17,7 @@ export const hypertensionVisit: VisitKind = {
   form: hypertensionForm,
   rules: getHeightVisitRules,
   drugs: { list: 'hyptensFollowUpCurdrugstatList', type: 'hyptensMedicineType' },
-  notesUnit: true,
+  storesInstitution: true,
   copiesLatest: true,
   classedBy: ['systolicPress', 'diastolicPress'],
   convert: DmToHbp,
@@ -35,5 +35,5 @@ export const hypertensionVisit: VisitKind = {
     }),
     fromVisit: ['residentName', 'systolicPress', 'diastolicPress', 'height', 'weight', 'bodyMassIndex'],
   },
-  turnsIntoNothing: '居民没有糖尿病或慢阻肺，无法转换',
+  noConversionMessage: '居民没有糖尿病或慢阻肺，无法转换',
 }

@@ -1075,7 +1075,7 @@ describe('editing a stored visit', () => {
     const visit = await openPage({ type: 'edit', id: 1 })
     visit.form.fill({ certNumId: ZHANG.certNumId })
     feedback.answers = ['cancel']
-    await visit.createArchive?.()
+    await visit.createSpecialArchive?.()
     expect(platform.storage.get('gxyMindList')).toBeUndefined()
     expect(visit.record.certNumId).toBe(LI.certNumId)
   })
@@ -1086,7 +1086,7 @@ describe('editing a stored visit', () => {
     visit.form.fill({ ...completeVisit, ...ZHANG, followupDate: '2024-03-05', nextFlupDate: '2024-06-05' })
     await visit.save()
     expect(readSpecialArchives('gxyMindList')).toEqual([])
-    await visit.createArchive?.()
+    await visit.createSpecialArchive?.()
     expect(readSpecialArchives('gxyMindList')).toMatchObject([ZHANG])
     expect(feedback.toasts.at(-1)).toContain('平台上已有这份专档')
   })

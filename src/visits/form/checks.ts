@@ -24,8 +24,8 @@ export function omitHiddenFieldRules(form: Form, rules: ValidationRules): Valida
 }
 
 /**
- * Returns a function that finds a further rule by its name. The rule contains its limits, and is undefined unless the
- * server has switched it on.
+ * Returns a function that finds a rule in the server's settings by its name. The rule contains its limits. It is
+ * undefined unless the server has switched it on.
  */
 export const createServerRuleLookup = (form: Form, setting: SettingName) => (name: string) => {
   const rule = getSettingByPath(form.settings(), `${setting}.${name}`) as Record<string, unknown> | undefined
@@ -52,7 +52,7 @@ export const getDrugRules = (
     }),
 })
 
-/** If the value or the limit is missing, both comparisons are false. */
+/** Returns NaN for a missing value or limit, so that comparisons with it are false. */
 const toNumber = (value: unknown) => (isBlank(value) ? Number.NaN : Number(value))
 
 export const isAtLeast = (value: unknown, limit: unknown) => toNumber(value) >= toNumber(limit)

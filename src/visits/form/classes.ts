@@ -40,8 +40,8 @@ export const classifyByGlucose = (
   limits && isSettingOn(limits.value) ? classifyByLimits([fasBdGluMg, limits.fasBdGluMg]) : undefined
 
 /**
- * Updates the visit class after a value that determines it has changed. An adverse reaction or a complication that the
- * doctor recorded in this visit stays.
+ * Updates the visit class after a value that determines it has changed. If the doctor has recorded an adverse reaction
+ * or a complication in this visit, that class stays.
  */
 export function updateVisitClass(
   form: Form,

@@ -23,6 +23,7 @@ export const INTERMITTENT_MEDICATION_CODE = '2'
 /** The option "其他" in the server's lists. */
 export const OTHER_CODE = '99'
 
+/** Codes of `visitEffect`, the outcome of a visit. */
 const TEMPORARILY_LOST_CODE = '2'
 export const CARE_ENDED_CODE = '3'
 
@@ -43,9 +44,12 @@ export const residentMetCondition: FormCondition<'visitEffect'> = {
   not: { key: 'visitEffect', is: ['', TEMPORARILY_LOST_CODE, CARE_ENDED_CODE] },
 }
 
-/** Returns the keys that say why the resident was missed. They have to be cleared once the resident is met. */
+/**
+ * Returns the keys that say why the resident was missed, or none if the resident was met. A later visit doesn't repeat
+ * them.
+ */
 export const getMissedVisitKeys = (visit: FormRecord): string[] =>
   wasResidentMet(visit) ? [] : ['visitEffect', 'noVisitReason', 'noVisitReasonOther', 'noVisitReasonOtherNot']
 
-/** A new visit doesn't repeat the referral of the last one. */
+/** Keys of a referral. A new visit doesn't repeat that of the last one. */
 export const REFERRAL_KEYS = ['isRef', 'refDate', 'reasonRef', 'refHosp', 'refInstDepar', 'refResults']

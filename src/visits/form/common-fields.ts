@@ -10,7 +10,7 @@ import {
   REGULAR_MEDICATION_CODE,
   residentMetCondition,
 } from './codes'
-import { onVisitDateChange, planAdditionalVisit, planMissingDate } from './dates'
+import { fillInMissingNextDate, onVisitDateChange, planAdditionalVisit } from './dates'
 import { doctorField } from './doctor-field'
 
 type VisitKeys = 'followupDate' | 'followupMeth' | 'visitEffect' | 'noVisitReason' | 'noVisitReasonOtherNot'
@@ -18,7 +18,7 @@ type VisitKeys = 'followupDate' | 'followupMeth' | 'visitEffect' | 'noVisitReaso
 /** Clears the reasons for a missed visit once the resident is met, and fills in a missing next date. */
 const onOutcomeChange = combineHandlers([
   clearFieldsWhile(residentMetCondition, 'noVisitReason', 'noVisitReasonOtherNot'),
-  withUndo(['nextFlupDate'], ['visitEffect'], planMissingDate),
+  withUndo(['nextFlupDate'], ['visitEffect'], fillInMissingNextDate),
 ])
 
 export const visitFields: readonly Field<VisitKeys>[] = [
@@ -46,7 +46,7 @@ export const visitFields: readonly Field<VisitKeys>[] = [
     options: 'sfValueList',
     clearable: true,
     marked: true,
-    on: { change: onOutcomeChange, blur: planMissingDate },
+    on: { change: onOutcomeChange, blur: fillInMissingNextDate },
   },
   {
     kind: 'choice',
@@ -226,7 +226,7 @@ export const dietaryCard: Card<'dietaryList'> = {
   fields: [{ kind: 'slot', label: '膳食建议', name: 'dietary', key: 'dietaryList', wide: true }],
 }
 
-/** The server can forbid the doctor to change the class and the next date. */
+/** Met unless the server forbids the doctor to change the visit class and the next date. */
 const manualInputCondition: FormCondition<never> = { not: { setting: 'banFollowupClassAndNextFlupDate' } }
 
 export const riskField: SingleChoiceField<'riskLevel'> = {
@@ -271,7 +271,7 @@ export const referralCard: Card<'reasonRef' | 'refHosp'> = {
   ],
 }
 
-/** No next visit is due after care has ended. */
+/** Met unless care has ended. Then no next visit is due. */
 export const inCareCondition: FormCondition<'visitEffect'> = {
   not: { key: 'visitEffect', is: CARE_ENDED_CODE },
 }

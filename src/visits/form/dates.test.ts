@@ -16,7 +16,7 @@ it.each([
   expect(getAppendFollowUpDate('', { followUpNextDateInterval })).toBe('')
 })
 
-it.each<[what: string, state: FormRecord, days: string[], examined: string]>([
+it.each<[what: string, state: FormRecord, days: string[], expectedDate: string]>([
   ['moves the examination date with the date of a new visit', {}, ['2024-03-01'], '2024-03-01'],
   [
     'moves the examination date again when the doctor corrects the visit’s date',
@@ -25,12 +25,12 @@ it.each<[what: string, state: FormRecord, days: string[], examined: string]>([
     '2024-03-04',
   ],
   ['keeps the examination date of a stored visit', { editing: true }, ['2024-03-01'], '2024-03-08'],
-])('%s', (_, state, days, examined) => {
+])('%s', (_, state, days, expectedDate) => {
   const definition = { cards: [{ title: '', fields: visitFields }] }
   const record = { followupDate: '2024-03-08', checkDate: '2024-03-08' }
   const form = useForm({ definition, record, state, settings: () => ({}) })
   for (const day of days) form.set(visitFields[0]!, 'followupDate', day, 'change')
-  expect(form.record.checkDate).toBe(examined)
+  expect(form.record.checkDate).toBe(expectedDate)
 })
 
 it('plans no visit after care has ended, and otherwise keeps the agreed date', () => {
@@ -71,27 +71,51 @@ it('keeps the date of a finding that was carried over from an earlier visit', ()
   expect(form.record.checkDate).toBe('2024-02-20')
 })
 
-it.each<[what: string, state: FormRecord, day: string, typed: string[], examined: string]>([
-  ['it is replaced', {}, '2024-03-08', ['胸片正常'], '2024-03-08'],
-  ['a typo is corrected', {}, '2024-03-08', ['心电图。', '心电图'], '2024-01-05'],
-  ['it is deleted and typed again', {}, '2024-03-08', ['', '心电图'], '2024-03-08'],
+it.each<[what: string, state: FormRecord, day: string, typed: string[], expectedDate: string]>([
+  ['dates a replaced finding to the visit', {}, '2024-03-08', ['胸片正常'], '2024-03-08'],
   [
-    'it is completed after the save on the same day',
+    'keeps the date of a finding if a typo is corrected',
+    {},
+    '2024-03-08',
+    ['心电图。', '心电图'],
+    '2024-01-05',
+  ],
+  [
+    'dates a finding to the visit if it is deleted and typed again',
+    {},
+    '2024-03-08',
+    ['', '心电图'],
+    '2024-03-08',
+  ],
+  [
+    'dates a finding to the visit if it is completed after the save on the same day',
     { editing: true },
     '2024-03-08',
     ['心电图：房颤'],
     '2024-03-08',
   ],
-  ['it is completed on a later day', { editing: true }, '2024-02-08', ['心电图正常'], '2024-01-05'],
-  ['it is replaced on a later day', { editing: true }, '2024-02-08', ['胸', '胸片'], '2024-02-08'],
   [
-    'another text is pasted over it on a later day',
+    'keeps the date of a finding that is completed on a later day',
+    { editing: true },
+    '2024-02-08',
+    ['心电图正常'],
+    '2024-01-05',
+  ],
+  [
+    'dates a finding to the visit if it is replaced on a later day',
+    { editing: true },
+    '2024-02-08',
+    ['胸', '胸片'],
+    '2024-02-08',
+  ],
+  [
+    'dates a finding to the visit if another text is pasted over it on a later day',
     { editing: true },
     '2024-02-08',
     ['胸片正常'],
     '2024-02-08',
   ],
-])('dates a finding correctly if %s', (_, state, followupDate, typed, examined) => {
+])('%s', (_, state, followupDate, typed, expectedDate) => {
   vi.useFakeTimers({ now: new Date('2024-03-08T12:00'), toFake: ['Date'] })
   const field: Field = {
     kind: 'text',
@@ -110,5 +134,5 @@ it.each<[what: string, state: FormRecord, day: string, typed: string[], examined
   form.load({ followupDate, finding: '心电图', day: '2024-01-05' }, { finding: origin, day: origin })
   for (const text of typed) form.set(field, 'finding', text, 'input')
   vi.useRealTimers()
-  expect(form.record.day).toBe(examined)
+  expect(form.record.day).toBe(expectedDate)
 })

@@ -30,7 +30,7 @@ const needsAdditionalVisit = ({ record, settings }: Form) =>
   isSettingOn(settings().isAutoAddVisit) && record.followupClass === UNSATISFACTORY_CLASS
 
 /** Returns the default date of the next visit. */
-export const getPlannedDate = (form: Form): string =>
+export const getDefaultNextDate = (form: Form): string =>
   needsAdditionalVisit(form)
     ? getAppendFollowUpDate(toText(form.record.followupDate), form.settings())
     : getUsualNextDate(form.record.followupDate)
@@ -38,7 +38,7 @@ export const getPlannedDate = (form: Form): string =>
 /** Keeps a text that isn't a date, so that the doctor can correct it. */
 const toDay = (value: unknown) => parseDay(value) || toText(value)
 
-/** Fills in missing dates of a stored visit. A resident who was missed or has left needs no next date. */
+/** Fills in missing dates of a stored visit. No next date is needed if the resident was missed or care has ended. */
 export function completeVisitDates(record: FormRecord): FormRecord {
   const followupDate = toDay(record.followupDate) || today()
   const nextFlupDate = toDay(record.nextFlupDate)
@@ -46,7 +46,7 @@ export function completeVisitDates(record: FormRecord): FormRecord {
   return { followupDate, nextFlupDate: getUsualNextDate(followupDate) }
 }
 
-export const proposeNextDate: FieldHandler = (form) =>
+export const fillInUsualNextDate: FieldHandler = (form) =>
   form.fill({ nextFlupDate: getUsualNextDate(form.record.followupDate) })
 
 /** Fills in the date of an additional visit. When an earlier visit is edited, a toast points out the new date. */
@@ -60,40 +60,43 @@ export const planAdditionalVisit: FieldHandler = (form) => {
   }
 }
 
-/** Runs after the visit's date or class has changed. */
+/** Recalculates the next date after the visit's date or class has changed. */
 export const updateNextDate: FieldHandler = (form, value) => {
-  const planDate = needsAdditionalVisit(form) ? planAdditionalVisit : proposeNextDate
-  planDate(form, value)
+  const fillInNextDate = needsAdditionalVisit(form) ? planAdditionalVisit : fillInUsualNextDate
+  fillInNextDate(form, value)
 }
 
 /**
- * Runs after the outcome has changed. A resident in care needs a next date, but the server may have locked the field.
+ * Fills in a missing next date after the outcome has changed. The doctor can't do it if the server has locked the field.
  */
-export const planMissingDate: FieldHandler = (form, value) => {
+export const fillInMissingNextDate: FieldHandler = (form, value) => {
   if (!form.record.nextFlupDate) updateNextDate(form, value)
 }
 
-/** Examinations are dated to the visit by default. Other findings, such as an X-ray, can be from any day. */
+/**
+ * Returns whether the date of an examination is empty. It is that of the visit by default. Other findings, such as an
+ * X-ray, can be from any day.
+ */
 const isEmptyExaminationDate = (form: Form, key: string) =>
   key === 'checkDate' && !form.record[key] && form.shownKeys().includes(key)
 
-/** Returns a handler that dates a new finding to the visit, if the former date was carried over or is missing. */
-export const createDateHandler =
+/** Returns a handler that dates a new measurement to the visit, if the former date was carried over or is missing. */
+export const createMeasurementDateHandler =
   (key: string): FieldHandler =>
   (form) => {
     if (form.origins[key] || isEmptyExaminationDate(form, key)) form.fill({ [key]: form.record.followupDate })
   }
 
-/** Whether the doctor has replaced the text instead of correcting it. */
+/** Returns whether the doctor has replaced the text instead of correcting it. */
 const isRewritten = (now: string, before: string) =>
   now.length < 2 || (now[0] !== before[0] && !now.includes(before) && !before.includes(now))
 
 /**
- * Dates a changed finding to the visit, until the change is undone. In a stored visit of an earlier day, only a replaced
- * text gets a new date.
+ * Returns a handler that dates a changed finding to the visit, until the change is undone. In a stored visit of an
+ * earlier day, only a replaced text gets a new date.
  */
 export function createFindingDateHandler(findingKey: string, dateKey: string): FieldHandler {
-  const updateDate = createDateHandler(dateKey)
+  const updateDate = createMeasurementDateHandler(dateKey)
   const updateDateWithUndo = withUndo([dateKey], [findingKey], updateDate)
   return (form, value, before) => {
     const { record, undoEntries, state } = form
@@ -104,7 +107,7 @@ export function createFindingDateHandler(findingKey: string, dateKey: string): F
   }
 }
 
-/** Many visits are entered days later. When the doctor changes the date of a new visit, the examination date follows. */
+/** Moves the examination date with the date of a new visit. Many visits are entered days later. */
 const updateExaminationDate: FieldHandler = (form, value, before) => {
   const { record, origins, state } = form
   const examinationDay = toText(record.checkDate)

@@ -5,7 +5,7 @@ import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { residentFields } from './resident-fields'
 
-const [nameField, numberField] = residentFields
+const [nameField, idNumberField] = residentFields
 const blankDetails = { divisionId: '', infoNum: '', residentId: '' }
 const zhang = {
   residentName: '张伟',
@@ -52,10 +52,10 @@ it('opens the new archive above the visit, and doesn’t save the visit meanwhil
 
 it('fills in the name for an ID number, and keeps the current name if the number is unknown', () => {
   const { form, feedback } = openForm()
-  form.set(numberField!, 'certNumId', '11x ', 'input')
-  numberField!.settle?.(form, '11x ')
+  form.set(idNumberField!, 'certNumId', '11x ', 'input')
+  idNumberField!.settle?.(form, '11x ')
   expect(form.record).toEqual({ residentName: '李秀英', certNumId: '11X', ...blankDetails })
-  numberField!.settle?.(form, { ...zhang, data: '' })
+  idNumberField!.settle?.(form, { ...zhang, data: '' })
   expect(form.record.residentName).toBe('张伟')
   expect(feedback.questions).toEqual([])
 })

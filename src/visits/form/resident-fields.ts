@@ -11,7 +11,7 @@ import { toCheckedIdNumber } from '@/widgets/whose-number'
 const ARCHIVE_PAGE = recordKinds.profile.page
 
 /**
- * Details of the resident that the record stores and the form doesn't show. The next save updates the grid from the
+ * Keys of the resident's details that the record stores and the form doesn't show. A save reads a missing grid from the
  * archive.
  */
 export const RESIDENT_DETAIL_KEYS = [
@@ -33,14 +33,17 @@ const RESIDENT_KEYS = ['residentName', 'certNumId', ...RESIDENT_DETAIL_KEYS]
 
 export const isResidentKey = (key: string): boolean => RESIDENT_KEYS.includes(key)
 
-/** Returns empty details. The visit can be saved at any moment, and must not combine two residents. */
+/**
+ * Returns empty details to replace the former resident's. The visit can be saved at any moment, and must not combine two
+ * residents.
+ */
 const createBlankDetails = ({ record }: Form): FormRecord =>
   Object.fromEntries(RESIDENT_DETAIL_KEYS.flatMap((key) => (key in record ? [[key, '']] : [])))
 
 /** Setting `named` tells the page that the doctor has finished selecting the resident. */
-function setResident(form: Form, person: FormRecord): void {
-  form.fill(person)
-  form.state.named = { certNumId: person.certNumId }
+function setResident(form: Form, resident: FormRecord): void {
+  form.fill(resident)
+  form.state.named = { certNumId: resident.certNumId }
 }
 
 const fillInResident = (
@@ -49,7 +52,7 @@ const fillInResident = (
 ): void =>
   setResident(form, { ...createBlankDetails(form), residentName, certNumId, infoNum, specPopClass, sex })
 
-/** Returns false if the doctor leaves the visit to create the archive. */
+/** Offers to create an archive for an unknown name. Returns false if the doctor leaves the visit to do so. */
 async function offerNewArchive(residentName: string): Promise<boolean> {
   if (!findPage(ARCHIVE_PAGE)) {
     $toast('查找不到该居民信息')

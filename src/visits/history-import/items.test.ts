@@ -78,7 +78,7 @@ it.each<[string, readonly [KindName, KindName], FormRecord, FormRecord]>([
   ],
   ['adverse reactions', ['diabetes', 'hypertension'], { adverseReactions: '2' }, { advDrugReac: 'y' }],
   [
-    'no number as the code of an option',
+    'no number into a field that has codes',
     ['hypertension', 'general'],
     { motionFrequency: '3', rate: 0 },
     { heartRate: 0 },
@@ -148,18 +148,18 @@ it('lists what the form shows, preselects no old measurements, and protects toda
     copdSymptoms: { text: '', day: '2024-03-05' },
   })
   const itemSummaries = items.map(({ label, group, preview, ...item }) => {
-    const marks = (['overwrite', 'isKept', 'ticked'] as const).filter((mark) => item[mark])
-    return [group, label, preview, marks.join()]
+    const flags = (['overwrite', 'isKept', 'isPreselected'] as const).filter((mark) => item[mark])
+    return [group, label, preview, flags.join()]
   })
   expect(itemSummaries).toEqual([
     ['基本信息', '随访日期', '2024-03-05', 'isKept'],
-    ['基本信息', '症状', '多饮、多尿', 'overwrite,ticked'],
+    ['基本信息', '症状', '多饮、多尿', 'overwrite,isPreselected'],
     ['CAT评估测试', 'CAT评估测试', '12', ''],
     ['体征', '血压(mmHg)', '150/90', ''],
     ['体征', 'SpO₂(%)', '适用', 'isKept'],
     ['体征', 'SpO₂测量值', '91', 'isKept'],
-    ['生活方式指导', '平均每日吸烟量', '吸烟', 'ticked'],
-    ['生活方式指导', '每日支数', '5', 'ticked'],
+    ['生活方式指导', '平均每日吸烟量', '吸烟', 'isPreselected'],
+    ['生活方式指导', '每日支数', '5', 'isPreselected'],
     ['辅助检查', 'FEV1(L)', '1.4', ''],
     ['随访医生及下次随访日期', '拍照', '图片', ''],
   ])
@@ -172,7 +172,7 @@ it.each([
   ['doesn’t preselect the drugs for another disease', 'diabetes', false, false],
   ['preselects the drugs of an earlier visit', 'hypertension', false, true],
   ['preselects no drugs in a stored visit, where some may have been stopped', 'hypertension', true, false],
-] as const)('%s', (_, source, editing, ticked) => {
+] as const)('%s', (_, source, editing, isPreselected) => {
   const drugs = {
     diabetes: 'diabatesFollowUpCurdrugstatList',
     hypertension: 'hyptensFollowUpCurdrugstatList',
@@ -181,31 +181,34 @@ it.each([
   const copied = { [drugs.hypertension]: [{ drugName: '氨氯地平' }] }
   const origins = { [drugs.hypertension]: { text: '', day: '2024-03-05' } }
   const items = resolveItems([source, 'hypertension'], earlier, copied, origins, { editing })
-  expect(items).toMatchObject([{ label: '用药用量', overwrite: true, ticked }])
+  expect(items).toMatchObject([{ label: '用药用量', overwrite: true, isPreselected }])
 })
 
 it('preselects measurements of the same day, except the class of another disease', () => {
   const source = { systolicPress: '148', diastolicPress: '86', followupClass: '2' }
-  const getTickedPreviews = (followupDate: string) =>
+  const getPreselectedPreviews = (followupDate: string) =>
     resolveItems(
       ['hypertension', 'diabetes'],
       { ...source, followupDate },
       { followupDate: '2024-06-05', bloodPressure: '118', bloodPressureTwo: '71' },
       { bloodPressure: { text: '', day: '2024-03-05' }, bloodPressureTwo: { text: '', day: '2024-03-05' } },
-    ).flatMap(({ preview, ticked }) => (ticked ? preview : []))
-  expect([getTickedPreviews('2024-06-05'), getTickedPreviews('2024-06-04')]).toEqual([['148/86'], []])
+    ).flatMap(({ preview, isPreselected }) => (isPreselected ? preview : []))
+  expect([getPreselectedPreviews('2024-06-05'), getPreselectedPreviews('2024-06-04')]).toEqual([
+    ['148/86'],
+    [],
+  ])
 })
 
 it('preselects neither events of the earlier visit nor the reasons for a missed one', () => {
-  const getTickedLabels = (...args: Parameters<typeof resolveItems>) =>
-    resolveItems(...args).flatMap(({ label, ticked }) => (ticked ? label : []))
+  const getPreselectedLabels = (...args: Parameters<typeof resolveItems>) =>
+    resolveItems(...args).flatMap(({ label, isPreselected }) => (isPreselected ? label : []))
   const eventValues = { refHosp: '县医院', followupClass: '1' }
   const missedVisit = { visitEffect: '2', noVisitReason: '3', followupMeth: '2', ...eventValues }
-  expect(getTickedLabels(['hypertension', 'diabetes'], missedVisit)).toEqual(['随访方式'])
+  expect(getPreselectedLabels(['hypertension', 'diabetes'], missedVisit)).toEqual(['随访方式'])
   expect(
-    getTickedLabels(['diabetes', 'diabetes'], { ...missedVisit, visitEffect: '1', noVisitReason: '' }),
+    getPreselectedLabels(['diabetes', 'diabetes'], { ...missedVisit, visitEffect: '1', noVisitReason: '' }),
   ).toEqual(['随访方式', '转归'])
-  expect(getTickedLabels(['hypertension', 'copdActive'], missedVisit, { isLost: '2' })).toEqual([
+  expect(getPreselectedLabels(['hypertension', 'copdActive'], missedVisit, { isLost: '2' })).toEqual([
     '主动随访方式',
   ])
 })
@@ -221,9 +224,9 @@ it.each([
     { glyHemo: '7.1', checkDate: '2024-06-05' },
     {},
   ],
-])('%s', (_, today, data) => {
+])('%s', (_, currentRecord, data) => {
   const source = { glyHemo: '6.8', checkDate: '2024-03-05' }
-  expect(importEverything(['diabetes', 'diabetes'], source, today)).toEqual(data)
+  expect(importEverything(['diabetes', 'diabetes'], source, currentRecord)).toEqual(data)
   expect(importEverything(['hypertension', 'diabetes'], { checkDate: '2024-03-05' })).toEqual({})
 })
 

@@ -12,16 +12,16 @@ import type { ImportMapping } from './place'
 import { previewValues } from './preview'
 import { convertValue, getShownKeys } from './transfer'
 
-/** Values that are only imported together. */
-interface FormValue {
-  /** The first key identifies the item. */
+/** Values of a field that are only imported together. */
+interface ValueGroup {
+  /** The first key identifies the group. */
   keys: readonly string[]
   label: string
   /** The key of the date that the value is from. */
   dayKey?: string
 }
 
-export interface ImportItem extends FormValue {
+export interface ImportItem extends ValueGroup {
   /** The title of the card with the field. */
   group: string
   /** The values to import, under the keys of the open form. */
@@ -32,12 +32,14 @@ export interface ImportItem extends FormValue {
   /** Can't be imported, because this visit has a value of its own. */
   isKept: boolean
   /** Selected by default. */
-  ticked: boolean
+  isPreselected: boolean
 }
 
-/** Splits a pair whose values differ in nature, such as the weight and its target. */
-export function getFieldValues(definition: FormDefinition, field: Field): FormValue[] {
-  // A date is imported with the value that it belongs to.
+/**
+ * Returns the field's values in groups. Splits a pair whose values differ in nature, such as the weight and its target.
+ */
+export function getValueGroups(definition: FormDefinition, field: Field): ValueGroup[] {
+  // A date is imported together with its value.
   if (field.kind === 'date' && field.datedKey) return []
   const keys = keysOf(field)
   const natures = new Set(keys.map((key) => getValueNature(definition, key)))
@@ -66,18 +68,18 @@ export interface ImportContext {
 /** Returns the day of the open visit, or today if it has no date. */
 export const getFormDay = ({ record }: Form): string => parseDay(record.followupDate) || today()
 
-export function resolveImportFields(resolution: ImportContext): ImportItem[] {
-  const { source, target, sourceData, day, form, opened: openedValues } = resolution
+export function resolveImportFields(context: ImportContext): ImportItem[] {
+  const { source, target, sourceData, day, form, opened: openedValues } = context
   const { definition, settings, state, record, origins } = form
   const convertedFields = (Object.keys(target) as ImportField[]).map((name) => ({
     keys: getShownKeys(target[name]),
     data: convertValue(sourceData, source[name], target[name]),
   }))
-  const sameKindValues = Object.entries(source === target ? sourceData : {}).filter(
+  const sameKindEntries = Object.entries(source === target ? sourceData : {}).filter(
     ([, value]) => !isEmptyFor.import(value),
   )
   const availableValues: FormRecord = Object.assign(
-    Object.fromEntries(sameKindValues),
+    Object.fromEntries(sameKindEntries),
     ...convertedFields.map(({ data }) => data),
   )
 
@@ -90,12 +92,12 @@ export function resolveImportFields(resolution: ImportContext): ImportItem[] {
   })
   const shownKeys = formAfterImport.shownKeys()
 
-  /** Adds the keys under which the server reads the same values. */
-  const getImportData = ({ keys, dayKey }: FormValue): FormRecord => {
+  /** Returns the values of a group, also under the further keys by which the server reads them. */
+  const getImportData = ({ keys, dayKey }: ValueGroup): FormRecord => {
     const availableKeys = keys.filter((key) => key in availableValues)
     if (availableKeys.length && dayKey && dayKey in availableValues && shownKeys.includes(dayKey))
       availableKeys.push(dayKey)
-    const relatedFields = convertedFields.filter((place) => place.keys.some((key) => keys.includes(key)))
+    const relatedFields = convertedFields.filter((field) => field.keys.some((key) => keys.includes(key)))
     return Object.assign(
       Object.fromEntries(availableKeys.map((key) => [key, availableValues[key]])),
       ...relatedFields.map(({ data }) => data),
@@ -106,10 +108,10 @@ export function resolveImportFields(resolution: ImportContext): ImportItem[] {
   const missedVisitKeys = getMissedVisitKeys(availableValues)
   // The class for another disease says nothing about this one.
   const classKeys = source === target ? [] : getShownKeys(target.followupClass)
-  const isMeasuredToday = (key: string) =>
+  const isMeasuredOnSameDay = (key: string) =>
     day === getFormDay(form) && getValueNature(definition, key) === 'measured' && !classKeys.includes(key)
   const isStillValid = (key: string) =>
-    isMeasuredToday(key) ||
+    isMeasuredOnSameDay(key) ||
     (!isVisitSpecific(key) && getValueNature(definition, key) !== 'event' && !missedVisitKeys.includes(key))
   const hasCurrentValue = (key: string) =>
     !isEmptyFor.import(record[key]) &&
@@ -118,13 +120,13 @@ export function resolveImportFields(resolution: ImportContext): ImportItem[] {
   return definition.cards.filter(formAfterImport.isCardShown).flatMap(({ title, fields }) => {
     return fields
       .filter((field) => field.kind !== 'resident' && formAfterImport.isShown(field))
-      .flatMap((field) => getFieldValues(definition, field))
+      .flatMap((field) => getValueGroups(definition, field))
       .map((value) => ({ ...value, data: getImportData(value) }))
       .filter(({ data }) => Object.keys(data).length > 0)
       .map((value) => {
         const isFilled = value.keys.some((key) => !isEmptyFor.import(record[key]))
         const { keys, dayKey = '' } = value
-        // A date that equals the day of the visit was filled in automatically, so it doesn't protect the value.
+        // A date that equals the day of the visit was filled in automatically, so it doesn't prevent the import.
         const wasDateEntered = record[dayKey] !== getFormDay(form)
         const isKept = isFilled && [...keys, ...(wasDateEntered ? [dayKey] : [])].some(hasCurrentValue)
         const overwritesValue = isFilled && !isKept
@@ -138,7 +140,7 @@ export function resolveImportFields(resolution: ImportContext): ImportItem[] {
           preview: previewValues(form, value.keys, value.data),
           overwrite: overwritesValue,
           isKept,
-          ticked: !isKept && value.keys.every(isStillValid) && !shouldKeepList,
+          isPreselected: !isKept && value.keys.every(isStillValid) && !shouldKeepList,
         }
       })
   })

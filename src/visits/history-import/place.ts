@@ -16,7 +16,7 @@ export interface ValueMapping {
   write?: (value: unknown) => unknown
 }
 
-/** A pair of values has two keys. */
+/** The keys of one kind of visit for the values that all kinds share. A pair of values has two keys. */
 export type ImportMapping = Partial<Record<ImportField, string | ValueMapping | readonly [string, string]>>
 
 export const mapToSameKeys = <Name extends ImportField>(...names: Name[]) =>
@@ -33,8 +33,8 @@ export const mapShownKey = (shownKey: string, otherKey: string): ValueMapping =>
 })
 
 /** Returns the name that belongs to a doctor's number. Some visits store only the number. */
-export const findDoctorName: ValueConverter = (number, source) =>
-  source.flupDoc || getDoctorList().find(({ doctorNo }) => doctorNo === number)?.name || ''
+export const findDoctorName: ValueConverter = (doctorNumber, source) =>
+  source.flupDoc || getDoctorList().find(({ doctorNo }) => doctorNo === doctorNumber)?.name || ''
 
 /** The number identifies the doctor, and the name is copied with it. */
 export const doctorMapping: ValueMapping = { keys: ['flupDocId'], beside: { flupDoc: findDoctorName } }

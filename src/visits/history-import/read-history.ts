@@ -66,7 +66,7 @@ function toHistoryRecord(table: VisitTable, row: VisitRow): HistoryRecord[] {
   ]
 }
 
-async function readTable(table: VisitTable, certNumId: string, limit: number) {
+async function readVisitsFromTable(table: VisitTable, certNumId: string, limit: number) {
   const types = visitKindNames
     .map(getVisitRecordKind)
     .flatMap((recordKind) => (recordKind.table === table ? (recordKind.type ?? []) : []))
@@ -79,14 +79,16 @@ async function readTable(table: VisitTable, certNumId: string, limit: number) {
   return rows.flatMap((row) => toHistoryRecord(table, row))
 }
 
-/** Returns the newest visits first. If one table can't be read, the visits of the other are still returned. */
+/**
+ * Returns the resident's visits, newest first. If one table can't be read, the visits of the other are still returned.
+ */
 export async function readHistory(certNumId: string, limit = DEFAULT_LIMIT): Promise<HistoryRecord[]> {
   const idNumber = normalizeCertNumId(certNumId)
   if (!idNumber) return []
   const rowsPerTable = Math.min(Math.max(limit || DEFAULT_LIMIT, 1), MAX_LIMIT)
   const recordsByTable = await Promise.all(
     (['followUp', 'commonFollowUp'] as const).map((table) =>
-      readTable(table, idNumber, rowsPerTable).catch((error) => {
+      readVisitsFromTable(table, idNumber, rowsPerTable).catch((error) => {
         console.error(`历史随访读取失败：${table}`, error)
         return []
       }),
@@ -95,7 +97,7 @@ export async function readHistory(certNumId: string, limit = DEFAULT_LIMIT): Pro
   return recordsByTable.flat().sort((a, b) => b.sortTime - a.sortTime)
 }
 
-/** Returns the stored visit, with local names for the server's fields. Empty if it can't be parsed. */
+/** Returns the visit's record with both the server's keys and the local ones. It is empty if it can't be parsed. */
 export async function readHistoryData({ kind, id }: HistoryRecord): Promise<FormRecord> {
   const [row] = await sqlModel<{ data: unknown }>(
     `SELECT data FROM ${getVisitRecordKind(kind).table} WHERE id = ?`,

@@ -17,13 +17,13 @@ beforeEach(async () => {
   await openDatabase()
   await initTable('followUp')
   await initTable('commonFollowUp')
-  const visit = (id: number, type: number, followupDate: number, data: object) => ({
+  const createVisit = (id: number, type: number, followupDate: number, data: object) => ({
     ...{ id, type, followupDate, certNumId: RESIDENT, data: JSON.stringify(data) },
   })
   await addModel('followUp', [
-    visit(1, 1, 3e12, { height: '161', weight: '61', followupDate: '2065-01-24' }),
-    visit(2, 2, 2e12, { currentWeight: '60', bloodPressure: '140' }),
-    visit(3, 2, 1e12, { currentWeight: '59' }),
+    createVisit(1, 1, 3e12, { height: '161', weight: '61', followupDate: '2065-01-24' }),
+    createVisit(2, 2, 2e12, { currentWeight: '60', bloodPressure: '140' }),
+    createVisit(3, 2, 1e12, { currentWeight: '59' }),
   ])
 })
 

@@ -37,16 +37,18 @@ export function useEarlierVisits(
   const selectableKeys = computed(() =>
     (items.value ?? []).flatMap(({ isKept, keys }) => (isKept ? [] : keys[0]!)),
   )
-  const clickedKeys = ref<string[]>([])
+  /** As the doctor has selected them. Some may no longer be selectable. */
+  const lastSelectedKeys = ref<string[]>([])
   const selectedKeys = computed({
-    get: () => selectableKeys.value.filter((key) => clickedKeys.value.includes(key)),
+    get: () => selectableKeys.value.filter((key) => lastSelectedKeys.value.includes(key)),
     set: (keys) => {
-      clickedKeys.value = keys
+      lastSelectedKeys.value = keys
     },
   })
+  /** Counts the loads, so that the result of an older one is dropped. */
   let latestLoad = 0
 
-  /** The kind of the open visit comes first. */
+  /** The kinds of the resident's visits. That of the open visit comes first. */
   const kinds = computed(() => {
     const kindsWithVisits = visitKindNames.filter((name) => visits.value.some(({ kind }) => kind === name))
     return kindsWithVisits.toSorted((a, b) => Number(b === kind.name) - Number(a === kind.name))
@@ -69,7 +71,7 @@ export function useEarlierVisits(
     ])
     if (selectedVisit.value !== visit) return
     visitData.value = { source, target, sourceData, day: visit.dateText }
-    selectedKeys.value = (items.value ?? []).filter((item) => item.ticked).map(({ keys }) => keys[0]!)
+    selectedKeys.value = (items.value ?? []).filter((item) => item.isPreselected).map(({ keys }) => keys[0]!)
   }
 
   async function loadVisits() {

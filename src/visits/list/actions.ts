@@ -1,4 +1,4 @@
-/** The buttons in the rows of a visit list. */
+/** Handles the buttons in the rows of a visit list. */
 import { $toast } from '@/common/toast'
 import { withLoadingMask } from '@/common/waiting'
 import { findModel } from '@/database/connection'
@@ -11,12 +11,12 @@ import { askForOtherKind } from '../choose-other-kind'
 import { getVisitRecordKind, type VisitKindName } from '../kind'
 import type { VisitRow } from './read-visits'
 
-export const FAMILY_PAGE = recordKinds.household.page
+export const HOUSEHOLD_PAGE = recordKinds.household.page
 
 export const openVisitPage = (kind: RecordKind, type: 'create' | 'edit', { id, certNumId }: VisitRow) =>
   $goLevel2(kind.page, certNumId ?? '', 'navigateTo', { type, id })
 
-/** Creates a visit of another kind with the values of this one. The resident must have that disease. */
+/** Asks for another disease of the resident, and opens a new visit for it with the values of this one. */
 export async function handleSwitch(name: VisitKindName, { id, certNumId }: VisitRow) {
   const { table, type } = getVisitRecordKind(name)
   const targetKind = await askForOtherKind(name, certNumId ?? '', '居民没有其他可转换的疾病随访')
@@ -35,11 +35,11 @@ export async function handleSwitch(name: VisitKindName, { id, certNumId }: Visit
   })
 }
 
-/** Opens the family contract of the resident's household. The whole ID number has to match. */
+/** Opens the contracts of the household whose head is the resident. */
 export async function handleGoFamily({ certNumId }: Pick<VisitRow, 'certNumId'>) {
   const condition = `${HOUSEHOLD_HEAD_CONDITION} AND ${notDeletedCondition()}`
   const findHousehold = () => findModel<{ id: number }>('familyFile', condition, [certNumId])
   const [household] = await withLoadingMask('加载中...', findHousehold)
   if (!household) return $toast((await describeMembership(certNumId)) ?? '该居民没有家医签约')
-  await $goLevel2(FAMILY_PAGE, certNumId ?? '', 'navigateTo', { type: 'edit', id: household.id, index: 2 })
+  await $goLevel2(HOUSEHOLD_PAGE, certNumId ?? '', 'navigateTo', { type: 'edit', id: household.id, index: 2 })
 }

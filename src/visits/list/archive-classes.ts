@@ -1,4 +1,4 @@
-/** Visit lists that show the population classes from the resident's archive instead of those in the visit. */
+/** Reads visit lists with the population classes from the residents' archives instead of those in the visits. */
 import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { getPopulationTags } from '@/dictionary/population-tags'

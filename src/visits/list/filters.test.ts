@@ -10,7 +10,7 @@ import { recordKinds } from '@/records/kinds'
 import { defaultVisitFilters, type VisitFilters } from './filters'
 import { readVisits } from './read-visits'
 
-const at = (day: string, time = '08:00') => new Date(`${day}T${time}`).getTime()
+const toTime = (day: string, time = '08:00') => new Date(`${day}T${time}`).getTime()
 
 const zhang = { certNumId: '11010519491231002X', residentName: '张三%' }
 const li = { certNumId: '440524188001010014', residentName: '李四' }
@@ -18,21 +18,39 @@ const wang = { certNumId: '330106195203081234', residentName: '王五' }
 
 /** The residents' latest visits are 2, 3 and 5. */
 const visits = [
-  { id: 1, ...zhang, followupDate: at('2026-01-10'), nextFlupDate: at('2026-04-10'), uploadStatus: '未上传' },
-  { id: 2, ...zhang, followupDate: at('2026-04-01', '00:00'), nextFlupDate: '', uploadStatus: '已上传' },
+  {
+    id: 1,
+    ...zhang,
+    followupDate: toTime('2026-01-10'),
+    nextFlupDate: toTime('2026-04-10'),
+    uploadStatus: '未上传',
+  },
+  { id: 2, ...zhang, followupDate: toTime('2026-04-01', '00:00'), nextFlupDate: '', uploadStatus: '已上传' },
   {
     id: 3,
     ...li,
-    followupDate: at('2026-03-31', '23:59'),
-    nextFlupDate: at('2026-06-30'),
+    followupDate: toTime('2026-03-31', '23:59'),
+    nextFlupDate: toTime('2026-06-30'),
     uploadStatus: '上传失败',
   },
-  { id: 4, ...wang, followupDate: at('2025-05-15'), nextFlupDate: at('2025-08-15'), uploadStatus: '已上传' },
-  { id: 5, ...wang, followupDate: at('2026-05-10'), nextFlupDate: at('2026-05-23'), uploadStatus: '未上传' },
+  {
+    id: 4,
+    ...wang,
+    followupDate: toTime('2025-05-15'),
+    nextFlupDate: toTime('2025-08-15'),
+    uploadStatus: '已上传',
+  },
+  {
+    id: 5,
+    ...wang,
+    followupDate: toTime('2026-05-10'),
+    nextFlupDate: toTime('2026-05-23'),
+    uploadStatus: '未上传',
+  },
 ]
 
 beforeAll(async () => {
-  vi.useFakeTimers({ now: at('2026-05-15'), toFake: ['Date'] })
+  vi.useFakeTimers({ now: toTime('2026-05-15'), toFake: ['Date'] })
   installTestPlatform()
   await prepareDatabase()
   await addModel(
@@ -46,8 +64,8 @@ beforeAll(async () => {
     })),
   )
   await addModel('followUp', [
-    { id: 6, ...li, type: 2, followupDate: at('2026-05-11') },
-    { id: 7, ...li, type: 1, followupDate: at('2026-05-12'), is_deleted: 1 },
+    { id: 6, ...li, type: 2, followupDate: toTime('2026-05-11') },
+    { id: 7, ...li, type: 1, followupDate: toTime('2026-05-12'), is_deleted: 1 },
   ])
 })
 
@@ -61,15 +79,15 @@ const readVisitList = async (filters: Partial<VisitFilters>, page = { number: 1,
 }
 
 it.each<[what: string, filters: Partial<VisitFilters>, ids: number[], total: number]>([
-  ['latest visits, with the one saved last at the top', {}, [5, 2, 3], 3],
+  ['each resident’s latest visit, the one saved last first', {}, [5, 2, 3], 3],
   ['all visits', { checked: true }, [5, 2, 3, 1, 4], 5],
-  ['part of a name', { searchText: '四' }, [3], 1],
-  ['part of a name with a wildcard of SQL', { searchText: '三%' }, [2], 1],
-  ['part of an ID number', { searchText: '1002x' }, [2], 1],
+  ['a resident by part of the name', { searchText: '四' }, [3], 1],
+  ['a name that contains a wildcard of SQL', { searchText: '三%' }, [2], 1],
+  ['a resident by part of the ID number', { searchText: '1002x' }, [2], 1],
   ['a name by its percent sign alone', { searchText: '%' }, [2], 1],
-  ['a quotation mark', { searchText: "' OR 1=1 --" }, [], 0],
-  ['a grid', { divisionId: '02' }, [3], 1],
-  ['an upload status, and counts earlier visits with it', { uploadStatus: '未上传' }, [5], 2],
+  ['nothing for a quotation mark', { searchText: "' OR 1=1 --" }, [], 0],
+  ['the visits of a grid', { divisionId: '02' }, [3], 1],
+  ['visits with an upload status, and counts earlier ones, too', { uploadStatus: '未上传' }, [5], 2],
   ['visits followed by an additional one', { append: '1' }, [5], 1],
   [
     'visits followed by a regular one, but none without a next date',
@@ -87,28 +105,28 @@ it.each<[what: string, filters: Partial<VisitFilters>, ids: number[], total: num
     1,
   ],
   [
-    'no unsent latest visit, but counts an earlier one',
+    'no latest visit that is unsent, but counts an earlier one',
     { quarterComplete: '2', uploadStatus: '未上传' },
     [],
     1,
   ],
-  ['the day of the next visit', { nextFlupDateRange: ['2026-05-23', '2026-05-23'] }, [5], 1],
-  ['the day of the save', { lastTime: ['2026-04-01', '2026-05-09'] }, [2], 1],
+  ['visits by the day of the next one', { nextFlupDateRange: ['2026-05-23', '2026-05-23'] }, [5], 1],
+  ['visits by the day on which they were saved', { lastTime: ['2026-04-01', '2026-05-09'] }, [2], 1],
   ['all visits if the range is invalid', { followupDateRange: ['', 'soon'] }, [5, 2, 3], 3],
 ])('finds %s', async (_, filters, ids, total) => {
   expect(await readVisitList(filters)).toEqual({ ids, total, listed: ids.length })
 })
 
-it('lists all visits without an ID number, but only the latest per resident, whether X is upper or lower case', async () => {
-  const visit = { type: 4, followupDate: at('2026-05-01'), lastTime: 1 }
+it('lists only the latest visit per resident, whether X is upper or lower case, but all visits without an ID number', async () => {
+  const visit = { type: 4, followupDate: toTime('2026-05-01'), lastTime: 1 }
   await addModel(
     'followUp',
     [
       ...[{ certNumId: '' }, { certNumId: '', followupDate: '' }, { certNumId: null }],
-      ...[li, { ...li, followupDate: at('2026-04-01') }],
-      ...[zhang, { certNumId: zhang.certNumId.toLowerCase(), followupDate: at('2026-04-01') }],
+      ...[li, { ...li, followupDate: toTime('2026-04-01') }],
+      ...[zhang, { certNumId: zhang.certNumId.toLowerCase(), followupDate: toTime('2026-04-01') }],
       { ...wang, followupDate: null },
-    ].map((one, i) => ({ id: 20 + i, ...visit, ...one })),
+    ].map((columns, i) => ({ id: 20 + i, ...visit, ...columns })),
   )
   const { rows, total, listed } = await readVisits(recordKinds.copd, defaultVisitFilters, {
     number: 1,

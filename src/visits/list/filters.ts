@@ -53,7 +53,7 @@ export const getQuarterBounds = (date = dayjs()) => {
   return [startTimestamp, endTimestamp] as const
 }
 
-/** An additional visit is planned exactly 13 days after the last one. */
+/** Recognises an additional visit by the default interval of 13 days. */
 const filterByAdditionalVisit = (append: string): OptionalFilter =>
   append !== NO_FILTER && {
     column: 'nextFlupDate',
@@ -62,7 +62,7 @@ const filterByAdditionalVisit = (append: string): OptionalFilter =>
     values: [ADDITIONAL_VISIT_INTERVAL_MS],
   }
 
-/** Uses the selected range of days instead of the current quarter. */
+/** Filters by the selected range of days, or else by the current quarter. */
 function filterByVisitDate({ followupDateRange, quarterComplete }: VisitFilters): OptionalFilter {
   const timeBounds = followupDateRange.length
     ? getTimeBounds(followupDateRange)

@@ -58,8 +58,8 @@ function toVisitRow({ form, ...row }: StoredRow) {
 export type VisitRow = ReturnType<typeof toVisitRow>
 
 /**
- * Whether to count only latest visits. When the doctor looks for due residents, the next date of an earlier visit is
- * outdated. When the doctor looks for unsent visits, all of them count.
+ * Returns whether the total includes only the latest visit of each resident. When the doctor looks for residents who are
+ * due, the next date of an earlier visit is outdated. When the doctor looks for unsent visits, all of them count.
  */
 const countsLatestVisitsOnly = ({
   quarterComplete,
@@ -68,7 +68,7 @@ const countsLatestVisitsOnly = ({
 }: VisitFilters): boolean =>
   (quarterComplete === '2' || nextFlupDateRange.length > 0) && uploadStatus === NO_FILTER
 
-/** `extraContent` names further columns and form fields to read. */
+/** Reads a page of the list. `extraContent` names further columns and form fields to read. */
 export async function readVisits<More extends object = object>(
   { table, type }: VisitRecordKind,
   filters: VisitFilters,
@@ -95,5 +95,6 @@ export async function readVisits<More extends object = object>(
   }
 }
 
+/** Returns whether a visit is filled in. Missed visits count as complete. */
 export const isComplete = ({ form }: VisitRow): boolean =>
   Number.parseInt(String(form.compeleteRate), 10) === 100 || !wasResidentMet(form)

@@ -14,7 +14,7 @@ import { type UploadKindName, uploadRecords } from '@/upload/upload'
 import { getOtherVisitKinds } from '../choose-other-kind'
 import KindTabs from '../KindTabs.vue'
 import { getVisitRecordKind, type VisitKindName } from '../kind'
-import { FAMILY_PAGE, handleGoFamily, handleSwitch, openVisitPage } from './actions'
+import { HOUSEHOLD_PAGE, handleGoFamily, handleSwitch, openVisitPage } from './actions'
 import { appendList, defaultVisitFilters, quarterStatusList, type VisitFilters } from './filters'
 import { isComplete, readVisits, type VisitRow } from './read-visits'
 import VisitDatesCell from './VisitDatesCell.vue'
@@ -26,7 +26,7 @@ interface VisitListOptions {
   filterStorageKey?: ChoiceStorageKey
   /** Addresses of pages that the toolbar opens, by the key of the button. */
   opens: Readonly<Record<string, string>>
-  /** Whether only complete visits can be selected for the upload. */
+  /** Which visits can be selected for the upload. */
   uploads: 'complete' | 'all'
 }
 
@@ -72,12 +72,12 @@ export function createVisitListConfig({
     toolbar: createToolbarActions(opens),
     actions: {
       handleCreate: (row) => openVisitPage(kind, 'create', row),
-      ...(findPage(FAMILY_PAGE) && { handleGoFamily }),
+      ...(findPage(HOUSEHOLD_PAGE) && { handleGoFamily }),
       handleEdit: (row) => openVisitPage(kind, 'edit', row),
       ...(getOtherVisitKinds(name).length > 0 && {
         handleSwitch: (row) => handleSwitch(name, row),
       }),
-      // Only the day tells a resident's visits apart.
+      // Shows the day in the question, because only the day tells a resident's visits apart.
       handleDel: (row) => {
         const day = row.followupDate ? `（${storedTimeToDay(row.followupDate)}）` : ''
         return confirmAndDeleteRecords({ table, row, question: getDeletionQuestion(row, kind.name + day) })

@@ -1,4 +1,4 @@
-/** Converts a visit of one kind into the keys of another, and keeps the day that each value is from. */
+/** Converts a visit into another kind, and keeps the day that each value is from. */
 import { storedTimeToDay } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { toRecords, toText } from '@/common/values'
@@ -37,7 +37,10 @@ async function convertMeasuredValues(
   return Object.fromEntries(convertedEntries.filter(([key]) => getValueNature(form, key) === 'measured'))
 }
 
-/** Answers about the meeting itself, which don't depend on the disease. */
+/**
+ * Keys of answers that don't depend on the disease, such as the doctor and adverse reactions. The keys of a group belong
+ * together.
+ */
 const MEETING_KEY_GROUPS = [
   ['followupMeth'],
   ['flupDocId', 'flupDoc'],
@@ -56,7 +59,10 @@ export const omitValues = (
 const findMeetingKeyGroups = ({ record }: CarriedOverValues) =>
   MEETING_KEY_GROUPS.filter((keys) => keys.every((key) => key in record))
 
-/** Merges converted values into a copy of the resident's last visit. Answers about that earlier meeting are dropped. */
+/**
+ * Merges converted values into a copy of the resident's last visit. Their answers about the meeting replace those in the
+ * copy.
+ */
 export const mergeConvertedIntoCopy = (
   copiedValues: CarriedOverValues,
   convertedValues: CarriedOverValues,
@@ -114,7 +120,9 @@ export async function mergeDrugs(
   return mergeLists([list], { now: converted, shown: {} }, { [list]: continuedDrugs })
 }
 
-/** `query` holds the visit, its kind, and the origins of values that were carried over into it. */
+/**
+ * Converts the visit in `query`, which also holds its kind, and the origins of values that were carried over into it.
+ */
 export async function convertVisit(
   kind: VisitKind,
   query: PageQuery,

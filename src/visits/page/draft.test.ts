@@ -28,7 +28,7 @@ it.each<[what: string, query: PageQuery, certNumId: string | undefined]>([
   expect(draft?.record.certNumId).toBe(certNumId)
 })
 
-it('saves a draft of a visit that is now due as a new visit', async () => {
+it('turns the draft of a due visit into a new visit', async () => {
   await openDatabase()
   await initTable('followUp')
   const openedRecord = { certNumId: LI, followupDate: '2026-12-27' }

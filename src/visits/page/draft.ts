@@ -12,6 +12,7 @@ import { findVisitById, isDueVisit } from '../stored-visits'
 import type { OpenedVisit } from './open-visit'
 
 interface Draft {
+  /** The visit as opened or last saved. */
   open: OpenedVisit
   /** The form's values when the doctor left the page. */
   record: FormRecord

@@ -5,7 +5,7 @@ import { mergeLists } from '@/records/store-record'
 import { isSameValue } from '@/records/versions'
 import { SERVER_KEYS } from '../deleted-visits'
 import { isResidentKey } from '../form/resident-fields'
-import { getFieldValues } from '../history-import/items'
+import { getValueGroups } from '../history-import/items'
 import type { VisitKind } from '../kind'
 import { getListKeys, getRequiredAnswerKeys } from './second-visit'
 
@@ -30,7 +30,7 @@ export function replaceCarriedOverValues(
     !isSameValue(record[key], formerInitialValues.record[key]) &&
     !isDateWithoutFinding(definition, record, key)
   const valueGroups = definition.cards
-    .flatMap(({ fields }) => fields.flatMap((field) => getFieldValues(definition, field)))
+    .flatMap(({ fields }) => fields.flatMap((field) => getValueGroups(definition, field)))
     .map(({ keys, dayKey }) => [...keys, ...(dayKey ? [dayKey] : [])])
   const enteredKeys = Object.keys(record).filter(isEntered)
   const keptKeys = new Set([
@@ -60,11 +60,11 @@ export function replaceCarriedOverValues(
     (key) => isCarriedOver(key) || !isSameValue(newValues[key], record[key]),
   )
   // A list with entered rows belongs to this visit, so it has no earlier origin.
-  const newOrigins = Object.entries(origins).filter(([key]) =>
+  const newOriginEntries = Object.entries(origins).filter(([key]) =>
     isSameValue(newValues[key], newInitialRecord[key]),
   )
   return {
     record: Object.fromEntries(changedKeys.map((key) => [key, newValues[key]])),
-    origins: Object.fromEntries(newOrigins),
+    origins: Object.fromEntries(newOriginEntries),
   }
 }

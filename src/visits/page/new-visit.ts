@@ -27,8 +27,10 @@ const getHiddenFields = ({ form }: VisitKind, { settings }: VisitContext) =>
   (getSettingByPath(settings, form.hiddenFields ?? '') ?? {}) as Record<string, unknown>
 
 /** Returns the doctor's institution, for kinds of visits that store it. */
-export const getInstitutionFields = ({ notesUnit }: VisitKind, { signBookData }: VisitContext): FormRecord =>
-  notesUnit ? { visitUnit: toText(signBookData.hosNameCode) } : {}
+export const getInstitutionFields = (
+  { storesInstitution }: VisitKind,
+  { signBookData }: VisitContext,
+): FormRecord => (storesInstitution ? { visitUnit: toText(signBookData.hosNameCode) } : {})
 
 function createDates(kind: VisitKind, context: VisitContext, followupDate: string): FormRecord {
   if (kind.unscheduled) return { followupDate, nextFlupDate: '' }
@@ -65,17 +67,19 @@ const KEYS_EMPTIED_WHEN_HIDDEN: Readonly<Record<string, readonly string[]>> = {
   sixMinWalkDistance: ['sixMinWalkDistance'],
 }
 
-/** Copied only if the form shows them. Otherwise the doctor couldn't see that they are old. */
+/**
+ * Keys that are copied only if the form has a field for them. Otherwise the doctor couldn't see that the values are old.
+ */
 const OPTIONAL_MEASUREMENT_KEYS = ['rate', 'waistline']
 
-/** Describe how one visit was created, changed and uploaded. */
+/** Keys that describe how a visit was created, changed and uploaded. */
 const HISTORY_KEYS = [
   ...['createUser', 'createDept', 'createTime', 'createName', 'createPer'],
   ...['updateUser', 'updateTime', 'failMsg', 'modStat', 'followupDatePlan'],
 ]
 
 /**
- * Omits data that concerns only the earlier visit. The number of additional visits per quarter stays within the same
+ * Omits data that concerns only the earlier visit. The number of additional visits per quarter is kept within the same
  * year.
  */
 export function omitHistory({ record, day }: EarlierVisit, newDay: string): FormRecord {

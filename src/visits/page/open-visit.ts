@@ -36,7 +36,7 @@ import {
   omitValues,
 } from './convert-visit'
 import { copyEarlierVisit, createBlankVisit, getInstitutionFields, type VisitContext } from './new-visit'
-import { getListKeys, getNonEmptyValues, markAsMet, mergeVisit } from './second-visit'
+import { getListKeys, getNonEmptyValues, markAsMet, mergeValuesIntoVisit } from './second-visit'
 
 export interface OpenedVisit extends OpenedRecord {
   /** The resident's first visit of this kind. Saving it creates the special archive. */
@@ -65,8 +65,8 @@ function readVisitRecord(kind: VisitKind, visit: StoredVisit) {
 async function findValuesForNewResident(kind: VisitKind, query: PageQuery): Promise<CarriedOverValues> {
   const certNumId = toText(query.certNumId)
   const identity = { record: { residentName: toText(query.residentName), certNumId }, origins: {} }
-  const recentMeasurements = kind.measuredLately?.(certNumId)
-  const knownValues = certNumId ? await kind.knownOf?.(certNumId) : undefined
+  const recentMeasurements = kind.readRecentMeasurements?.(certNumId)
+  const knownValues = certNumId ? await kind.findResidentValues?.(certNumId) : undefined
   return [
     ...(recentMeasurements
       ? [carryOver(kind.form, recentMeasurements.record, recentMeasurements.day, today())]
@@ -80,7 +80,7 @@ const openBlankVisit: VisitOpener = async (kind, query, context) => ({
   isFirst: true,
 })
 
-/** Sorts the latest visit first. */
+/** Returns the resident's visits before a day, latest first. */
 async function findVisitsBefore(
   { name }: VisitKind,
   certNumId: unknown,
@@ -101,6 +101,7 @@ export async function findOriginsOfFindings(
 ): Promise<Origins> {
   const findOriginsIn = (earlier: readonly FormRecord[]) =>
     findCarriedOverOrigins(kind.form, record, day, earlier)
+  // Compares the record with itself, to find all findings with an earlier date.
   const findingKeys = Object.keys(findOriginsIn([record]))
   if (!findingKeys.length) return {}
   return findValuesBefore(getVisitRecordKind(kind.name), record.certNumId, day, findingKeys).then(
@@ -170,7 +171,7 @@ async function openCopy(kind: VisitKind, visit: StoredVisit, context: VisitConte
 const openStoredVisit: VisitOpener = async (kind, query, context) => {
   const visit = await findVisitById(getVisitRecordKind(kind.name), query.id)
   if (!visit) throw new RecordDeletedError('找不到这条随访，可能已被删除')
-  // Opens a new visit. Saving it deletes the due one.
+  // Copies a due visit into a new one. Saving that deletes the due one.
   if (isDueVisit(visit)) return openCopy(kind, visit, context)
   const { record, isFirst } = readVisitRecord(kind, visit)
   return {
@@ -199,7 +200,7 @@ const openNewVisit: VisitOpener = async (kind, query, context) => {
   if (kind.unscheduled) return openBlankVisit(kind, query, context)
   // The visit only counts as the first if earlier ones were searched for.
   const isFirst = Boolean(query.id || (kind.copiesLatest && query.certNumId))
-  if (kind.beginsNewcomers) return { ...(await openBlankVisit(kind, query, context)), isFirst }
+  if (kind.fillsInDateAndDoctor) return { ...(await openBlankVisit(kind, query, context)), isFirst }
   const { record, origins } = await findValuesForNewResident(kind, query)
   return { record: { ...kind.blank, ...getInstitutionFields(kind, context), ...record }, origins, isFirst }
 }
@@ -210,7 +211,10 @@ const openForOtherResident: VisitOpener = async (kind, query, context) => {
   return latestVisit ? openCopy(kind, latestVisit, context) : openBlankVisit(kind, query, context)
 }
 
-/** Some kinds of visits have no outcome. Then new measurements prove that the resident was met. */
+/**
+ * Returns whether the resident was met at the source visit. Some kinds of visits have no outcome. Then new measurements
+ * prove it.
+ */
 const provesResidentMet = (
   { form }: VisitKind,
   sourceVisit: FormRecord,
@@ -266,7 +270,7 @@ const openConvertedVisit: VisitOpener = async (kind, query, context) => {
   return {
     record: {
       ...kind.blank,
-      ...mergeVisit(storedRecord, values, getListKeys(kind)),
+      ...mergeValuesIntoVisit(storedRecord, values, getListKeys(kind)),
       ...getInstitutionFields(kind, context),
     },
     read: record,

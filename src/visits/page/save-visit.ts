@@ -28,13 +28,13 @@ export interface SavedVisit extends SavedRow {
   isFirst: boolean
   /** The resident's ID number before this save. Empty for a new visit. */
   formerNumber: string
-  /** Keys whose values were already stored by an earlier visit of the same day. */
-  theirs: string[]
+  /** Keys of values that an earlier visit of the same day already had. */
+  unchangedKeys: string[]
 }
 
 /**
- * Keeps the server identifiers of the stored visit. Those in the form may belong to a copied visit, or be older than an
- * upload. Only a changed inputter is taken from the form.
+ * Returns the server identifiers of the stored visit. Those in the form may belong to a copied visit, or be older than
+ * an upload. Only a changed inputter is taken from the form.
  */
 const getServerValues = (
   { blank }: VisitKind,
@@ -80,10 +80,10 @@ export async function readArchiveValues(visit: FormRecord, isNew: boolean): Prom
 }
 
 /**
- * Blanks the values that were carried over into a visit at which the resident wasn't met. They would look like new
- * answers. Values with an earlier date of their own stay.
+ * Returns blank values to replace those that were carried over into a missed visit. They would look like new answers.
+ * Values with an earlier date of their own stay.
  */
-function blankOutdatedValues({ blank }: VisitKind, { definition, origins, record }: Form): FormRecord {
+function getBlanksForOutdatedValues({ blank }: VisitKind, { definition, origins, record }: Form): FormRecord {
   if (wasResidentMet(record)) return {}
   const hasOwnDate = (key: string) => {
     const day = record[findDateKey(definition, key) ?? '']
@@ -122,7 +122,12 @@ async function findVisitOnSameDay(
 }
 
 /** Refuses to move a visit to a day that already has one, because the server would merge them. */
-async function checkDayIsFree(kind: VisitKind, visit: StoredVisit, record: FormRecord, followupDate: number) {
+async function ensureDayIsFree(
+  kind: VisitKind,
+  visit: StoredVisit,
+  record: FormRecord,
+  followupDate: number,
+) {
   const hasMoved =
     storedTimeToDay(visit.followupDate) !== storedTimeToDay(followupDate) ||
     !isSameIdNumber(visit.certNumId, record.certNumId)
@@ -144,7 +149,7 @@ export async function saveVisit(
   const recordToSave = {
     ...edit.now,
     ...archiveValues,
-    ...(id === undefined && blankOutdatedValues(kind, form)),
+    ...(id === undefined && getBlanksForOutdatedValues(kind, form)),
   }
   // Values from the archive don't count as changes by the doctor.
   const shownRecord = id === undefined ? edit.shown : { ...edit.shown, ...archiveValues }
@@ -196,7 +201,7 @@ export async function saveVisit(
     toRecord: (visit) => extractFirstVisitMark(visitToForm(kind, visit) ?? {}).record,
     async findTargetRow(tx, visit) {
       if (visit) {
-        await checkDayIsFree(kind, visit, recordToSave, followupDate)
+        await ensureDayIsFree(kind, visit, recordToSave, followupDate)
         return visit
       }
       const sameDayVisitId = await findVisitOnSameDay(kind, recordToSave, followupDate)
@@ -220,7 +225,7 @@ export async function saveVisit(
     !isEmptyFor.required(formerVisit.record[key]) && isSameValue(saved.record[key], formerVisit.record[key])
   return {
     ...saved,
-    theirs: isSecondVisitOfDay ? Object.keys(formerVisit.record).filter(isUnchanged) : [],
+    unchangedKeys: isSecondVisitOfDay ? Object.keys(formerVisit.record).filter(isUnchanged) : [],
     formerNumber: id === undefined ? '' : toText(before?.certNumId),
     isFirst: !hasOtherVisits && (isFirst || formerVisit.isFirst),
     told: isSecondVisitOfDay ? '当日已有随访记录，已更新' : undefined,

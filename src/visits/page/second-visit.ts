@@ -8,7 +8,7 @@ import { type Form, type FormRecord, findField, keysOf } from '@/forms/types'
 import { mergeLists } from '@/records/store-record'
 import { isSameValue } from '@/records/versions'
 import { getMissedVisitKeys, wasResidentMet } from '../form/codes'
-import { getPlannedDate } from '../form/dates'
+import { getDefaultNextDate } from '../form/dates'
 import { isResidentKey } from '../form/resident-fields'
 import type { VisitKind } from '../kind'
 
@@ -19,7 +19,7 @@ export const getNonEmptyValues = (values: FormRecord): FormRecord =>
 export const getListKeys = ({ drugs }: VisitKind): string[] => [...(drugs ? [drugs.list] : []), 'dietaryList']
 
 /** Merges values into the stored visit. Empty ones don't overwrite anything. */
-export const mergeVisit = (
+export const mergeValuesIntoVisit = (
   storedRecord: FormRecord,
   values: FormRecord,
   listKeys: readonly string[],
@@ -85,7 +85,7 @@ function getSecondVisitValues(
   // The form has filled in these dates itself.
   const automaticDates: FormRecord = {
     checkDate: record.followupDate,
-    nextFlupDate: getPlannedDate(form),
+    nextFlupDate: getDefaultNextDate(form),
   }
   const enteredKeys = Object.keys(getEnteredValues(form, openedValues)).filter(
     (key) => record[key] !== automaticDates[key] && !isResidentKey(key),
@@ -118,12 +118,12 @@ export function mergeFormIntoVisit(
     !wasResidentMet(storedRecord) &&
     wasResidentMet(formRecord) &&
     !isEmptyFor.required(formRecord.visitEffect)
-  const blankValues = Object.entries(formRecord).map(([key, value]) => [
+  const blankEntries = Object.entries(formRecord).map(([key, value]) => [
     key,
     kind.blank[key] ?? (Array.isArray(value) ? [] : ''),
   ])
   const record: FormRecord = {
-    ...Object.fromEntries(blankValues),
+    ...Object.fromEntries(blankEntries),
     ...(isMetNow ? markAsMet(storedRecord, formRecord) : storedRecord),
     ...getNonEmptyValues(getSecondVisitValues(kind, form, openedValues, storedRecord)),
   }

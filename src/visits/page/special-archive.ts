@@ -26,11 +26,11 @@ export async function saveSpecialArchiveFromVisit(
 ): Promise<void> {
   const { storedAs, disease } = recordKinds[archive.name]
   const certNumId = String(visit.certNumId)
-  const history = (await findArchive(certNumId))?.archive?.basicInfoHistoryList
-  const diagnosisDate = history?.find(({ historyName }) => historyName === disease.code)?.definiteDate
+  const diseaseHistory = (await findArchive(certNumId))?.archive?.basicInfoHistoryList
+  const diagnosisDate = diseaseHistory?.find(({ historyName }) => historyName === disease.code)?.definiteDate
   const existingArchive = findSpecialArchive(storedAs, certNumId)
   const doctorNo = doctorInfo?.doctorNo ?? ''
-  const newArchive: FormRecord = {
+  const initialValues: FormRecord = {
     ...archive.blank,
     documentDate: today(),
     createTime: formatTime(Date.now()),
@@ -43,7 +43,7 @@ export async function saveSpecialArchiveFromVisit(
     Object.entries(existingArchive ?? {}).filter(([, value]) => !isBlank(value)),
   )
   upsertSpecialArchiveStorageEntry(storedAs, {
-    ...newArchive,
+    ...initialValues,
     ...existingValues,
     ...mapRecord(visit, archive.fromVisit, { isEmpty: isBlank }),
     certNumId,
@@ -52,7 +52,7 @@ export async function saveSpecialArchiveFromVisit(
   })
 }
 
-/** Whether the server already has a special archive, which a new one would replace. */
+/** Returns whether the server already has a special archive, which a new one would replace. */
 export const hasSentSpecialArchive = ({ name }: SpecialArchiveConfig, visit: FormRecord): boolean =>
   wasSpecialArchiveSent(recordKinds[name].storedAs, String(visit.certNumId))
 

@@ -12,7 +12,10 @@ import { getVisitRecordKind, type VisitKind } from '../kind'
 import { hasSentSpecialArchive, saveSpecialArchiveFromVisit } from './special-archive'
 
 interface PageActions {
-  /** Asks whose visit it is if that isn't certain. Returns false if the doctor cancels. */
+  /**
+   * Waits for inputs that still look up the typed text, and checks whose visit it is. Returns false if the doctor
+   * cancels.
+   */
   settleInputs: () => Promise<boolean>
   /** Returns the record as a save would store it. */
   getRecordToSave: () => FormRecord
@@ -23,7 +26,7 @@ interface PageActions {
 export function useNextSteps(
   kind: VisitKind,
   form: Form,
-  openId: Ref<number | undefined>,
+  rowId: Ref<number | undefined>,
   { settleInputs, getRecordToSave, leave }: PageActions,
 ) {
   const app = useAppStore()
@@ -31,7 +34,7 @@ export function useNextSteps(
   const { archive } = kind
   const getCertNumId = () => String(form.record.certNumId ?? '')
 
-  const createArchive =
+  const createSpecialArchive =
     archive &&
     (async () => {
       if (!(await settleInputs())) return
@@ -55,10 +58,10 @@ export function useNextSteps(
   /** Opens the page of another kind with the values of this visit. */
   async function switchFormData(): Promise<void> {
     if (!(await settleInputs())) return
-    const targetKind = await askForOtherKind(kind.name, getCertNumId(), kind.turnsIntoNothing ?? '')
+    const targetKind = await askForOtherKind(kind.name, getCertNumId(), kind.noConversionMessage ?? '')
     if (!targetKind) return
     const openTargetPage = () => {
-      const record = kind.handsOver?.(getRecordToSave()) ?? getRecordToSave()
+      const record = kind.prepareForConversion?.(getRecordToSave()) ?? getRecordToSave()
       const data = { ...record, ...(type !== undefined && { type: String(type) }) }
       const source = { kind: kind.name, origins: { ...form.origins } }
       void $goLevel2(targetKind.page, getCertNumId(), 'redirectTo', {
@@ -74,7 +77,7 @@ export function useNextSteps(
   async function openNewVisit(): Promise<void> {
     if (!(await settleInputs())) return
     const { residentName } = form.record
-    const startValues = kind.unscheduled ? { residentName, certNumId: getCertNumId() } : { id: openId.value }
+    const startValues = kind.unscheduled ? { residentName, certNumId: getCertNumId() } : { id: rowId.value }
     void leave(
       () =>
         void $goLevel2(page, getCertNumId(), 'redirectTo', { mode: 'info', type: 'create', ...startValues }),
@@ -82,9 +85,9 @@ export function useNextSteps(
   }
 
   return {
-    createArchive,
-    newVisit: openNewVisit,
+    createSpecialArchive,
+    openNewVisit,
     switchFormData:
-      kind.turnsIntoNothing && getOtherVisitKinds(kind.name).length ? switchFormData : undefined,
+      kind.noConversionMessage && getOtherVisitKinds(kind.name).length ? switchFormData : undefined,
   }
 }

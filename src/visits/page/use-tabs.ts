@@ -10,23 +10,23 @@ import type { useVisitHistory } from './use-visit-history'
 
 interface PageAccess {
   /** Returns the visit as opened or last saved. While it is loading, there is nothing to store as a draft. */
-  open: () => OpenedVisit | undefined
-  /** The current form values no longer count as unsaved. */
+  getOpenedVisit: () => OpenedVisit | undefined
+  /** Marks the form as unchanged. */
   captureSnapshot: () => void
 }
 
 export function useTabs(
   { name }: VisitKind,
   history: ReturnType<typeof useVisitHistory>,
-  { open, captureSnapshot }: PageAccess,
+  { getOpenedVisit, captureSnapshot }: PageAccess,
 ) {
   const { query } = usePage()
   let isSwitchingTab = false
 
   /** Stores this visit as a draft and opens another tab, by default for the same resident. */
-  async function switchTab(address: string, resident = history.written()): Promise<void> {
-    const visit = open()
-    if (visit) storeDraft(getVisitRecordKind(name), { open: visit, ...history.draft() })
+  async function switchTab(address: string, resident = history.getEditedRecord()): Promise<void> {
+    const visit = getOpenedVisit()
+    if (visit) storeDraft(getVisitRecordKind(name), { open: visit, ...history.getEditedValues() })
     captureSnapshot()
     isSwitchingTab = true
     const { residentName, certNumId } = resident
@@ -55,7 +55,7 @@ export function useTabs(
 
   return {
     switchTab,
-    beside: draftsGuard,
+    draftsGuard,
     unload: () => !isSwitchingTab && deleteUnchangedDrafts(),
   }
 }

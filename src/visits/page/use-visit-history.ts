@@ -7,10 +7,11 @@ import type { Form } from '@/forms/types'
 import { getVisitRecordKind, type VisitKind } from '../kind'
 import { findVisitById, readVisitDates, type VisitOption, visitToForm } from '../stored-visits'
 
-export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number | undefined>) {
+export function useVisitHistory(kind: VisitKind, form: Form, rowId: Ref<number | undefined>) {
   const recordKind = getVisitRecordKind(kind.name)
   const visits = shallowRef<VisitOption[]>([])
   const viewedId = ref<number>()
+  /** The values of the open visit while the form shows an earlier one. */
   let editedVisit: CarriedOverValues | undefined
   /** Lets the doctor still undo typos in the edited visit after viewing another one. */
   let undoEntries: Form['undoEntries'] = new Map()
@@ -35,7 +36,7 @@ export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number 
   async function returnToOpenVisit(): Promise<void> {
     if (!editedVisit) return
     form.load(editedVisit.record, editedVisit.origins)
-    for (const [rule, former] of undoEntries) form.undoEntries.set(rule, former)
+    for (const [handler, undoEntry] of undoEntries) form.undoEntries.set(handler, undoEntry)
     // Watchers of the record run now, while the form is still locked.
     await nextTick()
     editedVisit = undefined
@@ -46,7 +47,7 @@ export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number 
   /** Returns to the edited visit if `id` is undefined or belongs to it. */
   async function viewVisit(id?: number): Promise<void> {
     const thisRequest = ++latestRequest
-    if (id === undefined || id === openId.value) return returnToOpenVisit()
+    if (id === undefined || id === rowId.value) return returnToOpenVisit()
     const idNumber = getCertNumId()
     const visit = await findVisitById(recordKind, id).catch(() => undefined)
     if (thisRequest !== latestRequest || idNumber !== getCertNumId()) return
@@ -66,10 +67,10 @@ export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number 
     viewedId,
     isViewing: computed(() => viewedId.value !== undefined),
     view: viewVisit,
-    read: loadVisitDates,
+    loadVisitDates,
     /** The record being edited, even while the form shows an earlier visit. */
-    written: () => editedVisit?.record ?? form.record,
+    getEditedRecord: () => editedVisit?.record ?? form.record,
     /** The record being edited, with the origins of its values. */
-    draft: () => editedVisit ?? copyFormValues(),
+    getEditedValues: () => editedVisit ?? copyFormValues(),
   }
 }

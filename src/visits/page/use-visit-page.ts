@@ -19,7 +19,7 @@ import { type PageQuery, platform } from '@/platform'
 import { UserFacingError } from '@/records/refusal'
 import { useAppStore } from '@/store/app'
 import { wasResidentMet } from '../form/codes'
-import { proposeNextDate, updateNextDate } from '../form/dates'
+import { fillInUsualNextDate, updateNextDate } from '../form/dates'
 import { fillInNewResident, RESIDENT_DETAIL_KEYS } from '../form/resident-fields'
 import { getFormDay } from '../history-import/items'
 import { getVisitRecordKind, type VisitKind } from '../kind'
@@ -51,12 +51,12 @@ export function useVisitPage(kind: VisitKind) {
     settings: () => app.setOptions,
     state: { ...kind.state },
   })
-  const openId = computed((): number | undefined => recordPage.id.value as number | undefined)
-  const history = useVisitHistory(kind, form, openId)
-  /** Whether this is the resident's first visit, with which a save creates the special archive. */
+  const rowId = computed((): number | undefined => recordPage.id.value as number | undefined)
+  const history = useVisitHistory(kind, form, rowId)
+  /** Whether this is the resident's first visit. Saving it creates the special archive. */
   let isFirst = false
   let isFromDraft = false
-  let savedVisit: SavedVisit | undefined
+  let lastSavedVisit: SavedVisit | undefined
 
   /** The visit as it was opened or last saved. */
   const baseline = computed(() => {
@@ -64,7 +64,7 @@ export function useVisitPage(kind: VisitKind) {
     return { id, read, record: shown, origins }
   })
   const tabs = useTabs(kind, history, {
-    open: () => recordPage.baseline.value && { ...baseline.value, isFirst },
+    getOpenedVisit: () => recordPage.baseline.value && { ...baseline.value, isFirst },
     captureSnapshot: () => recordPage.captureSnapshot(),
   })
 
@@ -101,7 +101,7 @@ export function useVisitPage(kind: VisitKind) {
    */
   async function onReassigned(former: ResidentIdentity): Promise<void> {
     const { certNumId } = form.record
-    const currentVisit = { id: openId.value, day: getFormDay(form) }
+    const currentVisit = { id: rowId.value, day: getFormDay(form) }
     const findInitialValues = async (idNumber: unknown) => {
       if (currentVisit.id === undefined) return undefined
       return findInitialValuesFor(kind, idNumber, getContext(), currentVisit).catch((error) => {
@@ -133,20 +133,21 @@ export function useVisitPage(kind: VisitKind) {
       kind.afterConversion?.(form)
     }
     // A stored visit keeps its next date. In a new one it can depend on the visit class.
-    const isPlanned = id === undefined && kind.classedBy && isSettingOn(form.settings().isAutoAddVisit)
-    const fillNextDate = kind.classedBy ? updateNextDate : proposeNextDate
-    if (isConverted || isPlanned) fillNextDate(form, undefined)
-    await history.read()
+    const shouldPlanByClass =
+      id === undefined && kind.classedBy && isSettingOn(form.settings().isAutoAddVisit)
+    const fillInNextDate = kind.classedBy ? updateNextDate : fillInUsualNextDate
+    if (isConverted || shouldPlanByClass) fillInNextDate(form, undefined)
+    await history.loadVisitDates()
   }
 
-  async function storeVisit(edit: FormEdit): Promise<SavedVisit> {
-    savedVisit = await saveVisit(kind, form, edit, isFirst)
-    const { certNumId, followupDate } = savedVisit.record
+  async function saveOpenVisit(edit: FormEdit): Promise<SavedVisit> {
+    lastSavedVisit = await saveVisit(kind, form, edit, isFirst)
+    const { certNumId, followupDate } = lastSavedVisit.record
     const isSameDay = (interruptedRecord: FormRecord, day?: string) =>
       (parseDay(interruptedRecord.followupDate) || day) === parseDay(followupDate)
     if (edit.id === undefined && !kind.unscheduled)
       deleteInterruptedFormsOf(recordKind.page, certNumId, isSameDay)
-    return savedVisit
+    return lastSavedVisit
   }
 
   const recordPage = useResidentRecord<OpenedVisit>({
@@ -154,13 +155,13 @@ export function useVisitPage(kind: VisitKind) {
     name: '随访',
     open: openDraftOrVisit,
     onLoaded,
-    // Deletes the draft only now, in case the device was switched off while the page was loading.
+    // Deletes the draft only now. Otherwise it would be lost if the device was switched off while the page was loading.
     onReady: () => isFromDraft && deleteDraft(recordKind, form.record.certNumId),
     openFor: (person) => openVisitOrBlank({ type: 'beginAgain', ...person }),
     residentChange: {
       residentKeys: RESIDENT_DETAIL_KEYS,
       needsNumber: true,
-      findResidentValues: kind.knownOf,
+      findResidentValues: kind.findResidentValues,
       onReassigned,
     },
     async prepareSave() {
@@ -169,23 +170,23 @@ export function useVisitPage(kind: VisitKind) {
       return true
     },
     rules: () => createRules(kind, form),
-    showFailures: kind.tellFailures && ((failures) => kind.tellFailures!(form, failures)),
-    save: storeVisit,
+    showFailures: kind.showFailures && ((failures) => kind.showFailures!(form, failures)),
+    save: saveOpenVisit,
     async onSaved() {
-      isFirst = savedVisit?.isFirst === true
-      if (savedVisit?.theirs.length) {
-        // Values that the first visit of that day already had are no longer carried over, except for old findings.
-        for (const key of savedVisit.theirs) delete form.origins[key]
-        const day = parseDay(savedVisit.record.followupDate)
+      isFirst = lastSavedVisit?.isFirst === true
+      if (lastSavedVisit?.unchangedKeys.length) {
+        // Values that an earlier visit of that day already had no longer count as carried over, except for old findings.
+        for (const key of lastSavedVisit.unchangedKeys) delete form.origins[key]
+        const day = parseDay(lastSavedVisit.record.followupDate)
         Object.assign(form.origins, await findOriginsOfFindings(kind, form.record, day))
       }
       deleteDraft(recordKind, form.record.certNumId)
-      if (savedVisit) await runStepsAfterSave(kind, form, savedVisit, app.userInfo)
-      await history.read()
+      if (lastSavedVisit) await runStepsAfterSave(kind, form, lastSavedVisit, app.userInfo)
+      await history.loadVisitDates()
       return undefined
     },
-    getCurrentValues: history.draft,
-    otherTabsGuard: tabs.beside,
+    getCurrentValues: history.getEditedValues,
+    otherTabsGuard: tabs.draftsGuard,
     unload: tabs.unload,
   })
 
@@ -216,7 +217,7 @@ export function useVisitPage(kind: VisitKind) {
     kind,
     form,
     root: recordPage.root,
-    open: baseline,
+    baseline,
     history,
     query: recordPage.query,
     loading: recordPage.loading,
@@ -228,6 +229,6 @@ export function useVisitPage(kind: VisitKind) {
     async switchTab(address: string) {
       if (await recordPage.settleInputs()) await tabs.switchTab(address)
     },
-    ...useNextSteps(kind, form, openId, recordPage),
+    ...useNextSteps(kind, form, rowId, recordPage),
   }
 }

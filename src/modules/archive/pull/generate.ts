@@ -23,7 +23,7 @@ import { isSameValue } from '@/records/versions'
 import { useAppStore } from '@/store/app'
 import { toProfile } from '@/sync/download/to-rows'
 import { mergeRequestedRecords } from '@/sync/merge/merge-rows'
-import { addVisit } from '@/visits/deleted-visits'
+import { saveGeneratedVisit } from '@/visits/deleted-visits'
 import {
   getMissedVisitKeys,
   isClassDerived,
@@ -33,7 +33,7 @@ import {
 } from '@/visits/form/codes'
 import { omitHistory } from '@/visits/page/new-visit'
 import { readArchiveValues } from '@/visits/page/save-visit'
-import { mergeVisit } from '@/visits/page/second-visit'
+import { mergeValuesIntoVisit } from '@/visits/page/second-visit'
 import { toVisitColumns } from '@/visits/stored-visits'
 import { type PulledCheckup, suffersFrom } from './checkups'
 import { type GeneratedKind, generatedKinds } from './visit-from-checkup'
@@ -191,7 +191,7 @@ async function generateVisit(tx: Tx, kind: GeneratedKind, source: VisitSource): 
     : getCheckupValues(kind, checkup)
   // Entered values stay where the check-up has none.
   const record: StoredRecord = storedRecord
-    ? mergeVisit(storedRecord, checkupValues, [kind.drugs])
+    ? mergeValuesIntoVisit(storedRecord, checkupValues, [kind.drugs])
     : createVisit(kind, source)
   // A resident with a check-up was met, so the reasons for a missed visit are cleared.
   const missedVisitKeys = getMissedVisitKeys(record)
@@ -211,7 +211,7 @@ async function generateVisit(tx: Tx, kind: GeneratedKind, source: VisitSource): 
   record.divisionId ||= checkup.basicInfoVO.divisionId ?? ''
   Object.assign(record, await readArchiveValues(record, !sameDayVisit))
   record.compeleteRate = getCompeleteData(record, kind.completeness)
-  if (!sameDayVisit) await addVisit(tx, kind, record)
+  if (!sameDayVisit) await saveGeneratedVisit(tx, kind, record)
   else {
     // Journals the former row, so that it can be recovered.
     logDataOp('followUp', 'update', sameDayVisit)

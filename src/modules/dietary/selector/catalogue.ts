@@ -2,7 +2,7 @@
 import { toText } from '@/common/values'
 import { sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
-import { findValueAfterLabel, plainText } from '@/visits/form/dietary/catalogue'
+import { findValueAfterLabel, htmlToText } from '@/visits/form/dietary/catalogue'
 
 export interface PackagePart {
   name: string
@@ -53,7 +53,7 @@ function toProduct({
   const diseaseType = disease.diseaseType || NO_TYPE
   const diseaseName = (html && findValueAfterLabel('疾病名称', html)) || toText(disease.diseaseName)
   const searchableNames = [diseaseType, disease.diseaseName, diseaseName, store_name]
-  const words = [...searchableNames, plainText(html, ' '), id].join(' ').toLowerCase()
+  const words = [...searchableNames, htmlToText(html, ' '), id].join(' ').toLowerCase()
   return {
     id: id ?? '',
     unique_code: toText(unique_code),
@@ -83,7 +83,7 @@ export function parseProductDescription({ description, memo }: { description?: s
     symptom: findValue('症状'),
     dose: findValue('剂量'),
     times: findValue('次数'),
-    memo: toText(memo) || findValue('备注') || (findValue('疾病名称') ? '' : plainText(html, ' ')),
+    memo: toText(memo) || findValue('备注') || (findValue('疾病名称') ? '' : htmlToText(html, ' ')),
   }
 }
 

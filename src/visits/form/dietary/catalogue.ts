@@ -21,17 +21,20 @@ interface Product {
 
 type Units = readonly OptionItem[]
 
-export const plainText = (html: string, betweenTags = '') =>
+export const htmlToText = (html: string, betweenTags = '') =>
   html
     .replace(/<[^>]*>/g, betweenTags)
     .replace(/(?:\s|&nbsp;)+/g, ' ')
     .trim()
 
-/** Descriptions are HTML: a paragraph with a bold label, followed by a paragraph with its value. */
+/**
+ * Returns the value of a label in a food's description. That is HTML: a paragraph with the bold label, followed by a
+ * paragraph with the value.
+ */
 export function findValueAfterLabel(label: string, html: string): string {
   const [, value = ''] =
     new RegExp(`>\\s*${label}\\s*(?:</\\w+>\\s*)+<p[^>]*>(.*?)</p>`, 'is').exec(html) ?? []
-  return plainText(value)
+  return htmlToText(value)
 }
 
 /** Returns the code of the unit with this name, or with a similar one. */
@@ -47,7 +50,7 @@ export function mapUnit(name: string, units: Units): string {
 const AMOUNT_PATTERN =
   /^(?:一次|每次)?各?\s*(\d+(?:\.\d+)?)\s*((?![次日天])\p{L}{0,2}?)\s*(?:\/次|每次)?(?:[，,；;。（(][^\d一二两三四五六七八九十半]*)?$/u
 
-/** Splits "一次10克" into 10 and 克. The default unit is 克, and an unknown unit stays empty. */
+/** Splits "一次10克" into 10 and the code of 克. The default unit is 克, and an unknown unit stays empty. */
 export function parseDosage(dosage: string, units: Units): Pick<DietaryFood, 'amount' | 'unit'> {
   const [, amount = '', unit] = AMOUNT_PATTERN.exec(dosage) ?? []
   return { amount, unit: mapUnit(unit || '克', units) }
@@ -60,7 +63,7 @@ function toFood({ id, store_name, description }: Product, units: Units): Catalog
     foodName: store_name,
     frequency: findValueAfterLabel('次数', html) || '每日',
     ...parseDosage(findValueAfterLabel('剂量', html), units),
-    description: findValueAfterLabel('疾病名称', html) || plainText(html, ' '),
+    description: findValueAfterLabel('疾病名称', html) || htmlToText(html, ' '),
   }
 }
 

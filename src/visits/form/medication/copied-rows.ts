@@ -1,20 +1,20 @@
-/** Copies the drug rows of one visit for another. */
+/** Copies drugs and other rows of a visit's lists into another visit. */
 
 import type { FormRecord } from '@/forms/types'
 
-/** Keys that identify a drug row on the server. */
+/** Keys that identify a row on the server. */
 const ROW_SERVER_KEYS = ['id', 'medicineId', 'followId', 'visitId', 'examNum']
 
 const omitRowServerKeys = (row: object) =>
   Object.fromEntries(Object.entries(row).filter(([key]) => !ROW_SERVER_KEYS.includes(key)))
 
-/** Omits the server identifiers, because the server assigns new ones to the copy. */
+/** Copies rows without their server identifiers, because the server assigns new ones to the copies. */
 export const copyMedicationRows = (rows: unknown): unknown[] =>
   Array.isArray(rows)
     ? rows.map((row) => (row && typeof row === 'object' ? omitRowServerKeys(row) : row))
     : []
 
-/** Copies all lists of a record. */
+/** Returns the record with copies of all its lists. */
 export const copyListRows = (record: FormRecord): FormRecord =>
   Object.fromEntries(
     Object.entries(record).map(([key, value]) => [

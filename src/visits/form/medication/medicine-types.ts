@@ -97,6 +97,6 @@ const TYPE_KEYS = ['medicationType', 'hyptensMedicineType', 'diabatesMedicineTyp
 export const getMedicineType = (row: Record<string, unknown>, ownKey: string): string =>
   String([ownKey, ...TYPE_KEYS].map((key) => row[key]).find(Boolean) ?? '')
 
-/** Sets the type under all keys that the row has. Otherwise its old type would reappear. */
+/** Returns the type under all keys that the row has. Otherwise its old type would reappear. */
 export const createMedicineTypeFields = (row: Record<string, unknown>, ownKey: string, code: string) =>
   Object.fromEntries([ownKey, ...TYPE_KEYS.filter((key) => key in row)].map((key) => [key, code]))
