@@ -86,7 +86,7 @@ function openForm(values: FormRecord) {
   return { form, isRequired }
 }
 
-it('requires no visit class for a lost resident, but keeps a stored one', () => {
+it('doesn’t require a visit class for a lost resident, but keeps a stored one', () => {
   const { form, isRequired } = openForm({ isLost: '1' })
   expect(omitInapplicableValues(form, { ...form.record }).visitEvaluate).toBe('1')
   form.fill({ visitEvaluate: '' })

@@ -14,12 +14,12 @@ import {
   smokingStatusList,
 } from './options'
 
-const NOT_APPLICABLE = '不适用'
+const NOT_APPLICABLE_TEXT = '不适用'
 
 /** Maps a measured value, and the choice whether it was measured. */
 const mapMeasurement = (choiceKey: string, valueKey: string): ValueMapping => ({
   keys: [valueKey],
-  beside: { [choiceKey]: (value) => (value === NOT_APPLICABLE ? NOT_MEASURED_CODE : MEASURED_CODE) },
+  beside: { [choiceKey]: (value) => (value === NOT_APPLICABLE_TEXT ? NOT_MEASURED_CODE : MEASURED_CODE) },
 })
 
 export const copdImport: ImportMapping = {

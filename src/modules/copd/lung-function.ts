@@ -39,17 +39,17 @@ export function assessBronchodilation({ fev1, szhFev1 }: FormRecord): string | u
     : NEGATIVE_CODE
 }
 
-const COMPARED_KEYS = ['fev1', 'szhFev1']
+const FEV1_KEYS = ['fev1', 'szhFev1']
 
 /** A value from today isn't compared with one from an earlier visit. */
 const hasComparableValues = ({ origins }: Form) => origins.fev1?.day === origins.szhFev1?.day
 
 /** Updates the result when a value changes. While a value is missing, the doctor can select the result. */
-export const updateBronchodilationResult = withUndo(['zqgjg'], COMPARED_KEYS, (form, _value, before) => {
+export const updateBronchodilationResult = withUndo(['zqgjg'], FEV1_KEYS, (form, _value, before) => {
   const [zqgjg, formerResult] = hasComparableValues(form)
     ? [form.record, before ?? {}].map(assessBronchodilation)
     : []
-  const isUnchanged = before && COMPARED_KEYS.every((key) => isSameValue(before[key], form.record[key]))
+  const isUnchanged = before && FEV1_KEYS.every((key) => isSameValue(before[key], form.record[key]))
   if (zqgjg) form.fill({ zqgjg }, { zqgjg: { text: '' } })
   else if (isUnchanged) return
   else if (form.origins.zqgjg || (formerResult && formerResult === form.record.zqgjg))

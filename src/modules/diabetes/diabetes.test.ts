@@ -82,7 +82,7 @@ it('dates the weight of an edited earlierVisit visit to the day of that visit', 
 it.each([
   ['1', { visitEffect: '1', treatment: '1' }],
   ['2', { visitEffect: '', noVisitReason: '', treatment: '1' }],
-])('copies a visit with the outcome %s as %j', (visitEffect, expectedValues) => {
+])('starts the next visit after the outcome “%s” with %j', (visitEffect, expectedValues) => {
   const record = { visitEffect, noVisitReason: '3', treatment: '1' }
   const context = { settings: {}, signBookData: {}, userInfo: {} }
   expect(copyEarlierVisit(diabetesVisit, context, { record, day: '2024-05-01' }).record).toMatchObject(

@@ -65,7 +65,7 @@ const createRequirementHandler = (key: VisitKey, otherKey: VisitKey): FieldHandl
   ])
 
 const ADVERSE_REACTION_CODE = '2'
-const requirementFieldsCondition: FormCondition<never> = { setting: 'velmoraFollowup' }
+const requirementChoiceCondition: FormCondition<never> = { setting: 'velmoraFollowup' }
 
 const insulinFields = (
   [
@@ -161,7 +161,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
           label: '空腹血糖值要求',
           key: 'fasBdGluMgRequired',
           options: getRequirementOptions,
-          show: requirementFieldsCondition,
+          show: requirementChoiceCondition,
           on: { change: createRequirementHandler('fasBdGluMgRequired', 'posBdGluMgRequired') },
         },
         {
@@ -178,7 +178,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
           label: '餐后血糖值要求',
           key: 'posBdGluMgRequired',
           options: getRequirementOptions,
-          show: requirementFieldsCondition,
+          show: requirementChoiceCondition,
           on: { change: createRequirementHandler('posBdGluMgRequired', 'fasBdGluMgRequired') },
         },
         { kind: 'text', label: '修改原因', key: 'updateReason' },

@@ -37,7 +37,7 @@ const HYPERTENSION_VISIT_RULES: ValidationRules = {
   followupClass: required('此次随访分类不能为空'),
 }
 
-/** The server calls high blood pressure "height", as the key of these settings does. */
+/** In the server's names, "height" means high blood pressure. */
 export function getHeightVisitRules(form: Form): ValidationRules {
   const { record } = form
   const findServerRule = createServerRuleLookup(form, 'heightVisitRules')

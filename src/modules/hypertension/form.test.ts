@@ -32,7 +32,7 @@ it.each([
   [ID_NUMBER_AGE_50, '200', '85', {}, ''],
   [ID_NUMBER_AGE_50, '200', '', { value: true, systolicPress: '' }, ''],
 ])(
-  'assigns %s with %s/%s to a class, with the settings %j',
+  'determines the visit class of %s with %s/%s by the limits %j',
   (certNumId, systolicPress, diastolicPress, followupClass, expectedClass) => {
     const form = openForm({ certNumId, diastolicPress, followupClass: '' }, { followupClass })
     form.set(form.fieldOf('systolicPress'), 'systolicPress', systolicPress, 'input')
@@ -47,11 +47,11 @@ it.each([
     { followupClass: { text: '2月1日', day: '2024-02-01' } },
     '1',
   ],
-])('%s when the blood pressure changes', (_, origins, expected) => {
+])('%s when the blood pressure changes', (_, origins, expectedClass) => {
   const form = openForm({}, { followupClass: classLimits })
   form.load({ followupClass: '3', diastolicPress: '80' }, origins)
   form.set(form.fieldOf('systolicPress'), 'systolicPress', '130', 'input')
-  expect(form.record.followupClass).toBe(expected)
+  expect(form.record.followupClass).toBe(expectedClass)
 })
 
 it.each([
@@ -107,11 +107,14 @@ it.each([
   [{ banFollowupClassAndNextFlupDate: true, followupClass: classLimits }, '', '2', true],
   [{ banFollowupClassAndNextFlupDate: true }, '150', '2', true],
   [{ followupClass: classLimits }, '150', '2', true],
-])('enables the visit class with %j, the pressure %j and the class %j: %s', (...values) => {
-  const [settings, systolicPress, followupClass, isEnabled] = values
-  const form = openForm({ systolicPress, followupClass }, settings)
-  expect(form.isEnabled(form.fieldOf('followupClass'))).toBe(isEnabled)
-})
+])(
+  'allows changing the visit class with the settings %j, the pressure %j and the class %j: %s',
+  (...values) => {
+    const [settings, systolicPress, followupClass, isEnabled] = values
+    const form = openForm({ systolicPress, followupClass }, settings)
+    expect(form.isEnabled(form.fieldOf('followupClass'))).toBe(isEnabled)
+  },
+)
 
 it.each([
   ['2', { isAutoAddVisit: true }, '2024-02-13'],

@@ -364,22 +364,22 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     visit.form.fill({ ...TODAYS_DATES, hyptensFollowUpCurdrugstatList: enteredDrugs })
     await visit.save()
 
-    const merged = (await readRows()).at(-1)!
-    expect(merged).toMatchObject({ id: 3, uploadStatus: '未上传' })
-    expect(merged.form).toMatchObject({
+    const mergedRow = (await readRows()).at(-1)!
+    expect(mergedRow).toMatchObject({ id: 3, uploadStatus: '未上传' })
+    expect(mergedRow.form).toMatchObject({
       ...serverValues,
       systolicPress: '142',
       waistline: '80',
       photo: 'data:old',
     })
-    expect(merged.form).toMatchObject({
+    expect(mergedRow.form).toMatchObject({
       hyptensFollowUpCurdrugstatList: [{ ...drugs[0], drugFreq: '2' }, { drugName: '阿司匹林' }, drugs[1]],
       removeMedicineRecordIds: '',
     })
     expect(feedback.toasts).toEqual(['当日已有随访记录，已更新'])
 
     // The form now shows the merged visit, so that values which the doctor clears are deleted.
-    expect(visit.record).toEqual(merged.form)
+    expect(visit.record).toEqual(mergedRow.form)
     visit.form.fill({ hyptensFollowUpCurdrugstatList: [], waistline: '' })
     await visit.save()
     expect((await readRows()).at(-1)!.form).toMatchObject({
@@ -485,9 +485,14 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     expect(form.record.weight).toBe('')
 
     vi.setSystemTime(new Date(2024, 3, 5, 7))
-    const next = await openPage({ type: 'create', ...LI })
-    expect(next.record).toMatchObject({ weight: '70', hyptensSymptoms: '1', followupMeth: '1', rate: '70' })
-    expect(next.form.origins).toMatchObject({
+    const nextVisit = await openPage({ type: 'create', ...LI })
+    expect(nextVisit.record).toMatchObject({
+      weight: '70',
+      hyptensSymptoms: '1',
+      followupMeth: '1',
+      rate: '70',
+    })
+    expect(nextVisit.form.origins).toMatchObject({
       ...{ weight: { text: '2月1日' }, hyptensSymptoms: { text: '2月1日' }, rate: { text: '3月5日' } },
     })
   })
@@ -516,8 +521,8 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       const hasOwnDate = expectedDates[0] === checkDate
       expect((await readRows()).at(-1)!.form.otherSigns).toBe(hasOwnDate ? otherSigns : '')
       vi.setSystemTime(new Date(2024, 3, 5, 7))
-      const next = await openPage({ type: 'create', ...LI })
-      expect(next.record).toMatchObject({ otherSigns, checkDate: expectedDates[1] })
+      const nextVisit = await openPage({ type: 'create', ...LI })
+      expect(nextVisit.record).toMatchObject({ otherSigns, checkDate: expectedDates[1] })
     },
   )
 
@@ -565,7 +570,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     { type: 'edit', id: 9 },
     { type: 'create', id: 9 },
     { type: 'create', ...ZHANG },
-  ])('replaces the due first visit, opened by %o', async (query) => {
+  ])('replaces a due first visit that was opened with %o', async (query) => {
     const dueVisit = { ...ZHANG, flupDocId: 'D3', specPopClass: '05', firstFollowUp: true }
     const columns = { uploadStatus: '未上传', followupDate: null, nextFlupDate: Date.parse('2024-03-01') }
     await addVisit(9, dueVisit, columns)
@@ -821,8 +826,8 @@ describe('editing a stored visit', () => {
 
   it('keeps entered values and clears imported ones when the resident of a new visit changes', async () => {
     const { form, record } = await openPage({})
-    const enterResident = async (person: FormRecord) => {
-      form.fill(person)
+    const enterResident = async (resident: FormRecord) => {
+      form.fill(resident)
       form.state.undecided = true
       form.state.named = {}
       await vi.waitFor(() => expect(form.state.undecided).toBe(false))
@@ -920,7 +925,7 @@ describe('editing a stored visit', () => {
     expect(findPageGuard({ key: 1 })?.hasUnsavedChanges()).toBe(false)
   })
 
-  it('saves the edited visit while an earlier one is shown, or tells what is missing', async () => {
+  it('saves the edited visit, not the earlier one that is shown', async () => {
     const earlierVisit = { ...latestVisit, followupDate: '2023-11-01' }
     await addVisit(2, earlierVisit)
     const { record, history } = await openPage({ type: 'edit', id: 1 })
@@ -1052,9 +1057,9 @@ describe('editing a stored visit', () => {
   it('suggests a reading that arrives during a save instead of filling it in', async () => {
     await addVisit(2, { ...latestVisit, followupDate: today() })
     const { form, record, save } = await openWithMonitor({ type: 'edit', id: 2 })
-    const saving = save()
+    const savePromise = save()
     sendReading(151)
-    await saving
+    await savePromise
     await vi.waitFor(() => expect(form.suggestions.systolicPress).toBeDefined())
     expect(findPageGuard({ key: 1 })?.hasUnsavedChanges()).toBe(false)
     form.suggestions.systolicPress!.take()

@@ -1,7 +1,7 @@
 import { required, type ValidationRules } from '@/forms/checks'
 import { optionalPressureRules, WIDE_PRESSURE_LIMITS } from '@/forms/measured/blood-pressure'
 
-/** Old findings may be missing, but a blood pressure must be plausible. */
+/** Findings are optional, but a blood pressure must be plausible. */
 export const specialArchiveRules: ValidationRules = {
   certNumId: required('请先选择姓名'),
   ...optionalPressureRules(['systolicPress', 'diastolicPress'], WIDE_PRESSURE_LIMITS),

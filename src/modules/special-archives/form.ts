@@ -18,7 +18,7 @@ export interface SpecialArchiveForm {
   form: FormDefinition
   /** Returns the initial values of a new archive that depend on the current doctor and day. */
   opening: (doctor: { name: string; doctorNo: string }) => FormRecord
-  /** Stores the time of the first save. */
+  /** Stores the time of the first save in the archive. */
   notesCreation?: true
 }
 

@@ -26,12 +26,12 @@ async function findResident(idNumber: string): Promise<FormRecord | undefined> {
 
 async function createNewArchive(
   { blank, opening }: SpecialArchiveForm,
-  person: ResidentIdentity,
+  identity: ResidentIdentity,
 ): Promise<FormRecord> {
   const { name = '', doctorNo = '' } = useAppStore().userInfo.doctorInfo ?? {}
-  const initialValues = { ...blank, ...opening({ name, doctorNo }), ...person }
-  if (!person.certNumId) return initialValues
-  const resident = await findResident(person.certNumId)
+  const initialValues = { ...blank, ...opening({ name, doctorNo }), ...identity }
+  if (!identity.certNumId) return initialValues
+  const resident = await findResident(identity.certNumId)
   if (!resident) {
     $toast('没有此人记录')
     return initialValues
@@ -62,9 +62,9 @@ export async function loadSpecialArchive(
   archive: SpecialArchiveForm,
   query: PageQuery,
 ): Promise<OpenedRecord> {
-  const person = { residentName: toText(query.residentName), certNumId: toText(query.certNumId) }
-  const storedArchive = findStoredArchive(archive, person.certNumId)
+  const identity = { residentName: toText(query.residentName), certNumId: toText(query.certNumId) }
+  const storedArchive = findStoredArchive(archive, identity.certNumId)
   return storedArchive
     ? { record: { ...archive.blank, ...storedArchive }, id: toText(storedArchive.certNumId) }
-    : { record: await createNewArchive(archive, person) }
+    : { record: await createNewArchive(archive, identity) }
 }

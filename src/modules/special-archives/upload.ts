@@ -97,7 +97,7 @@ function toGeneralItem(archive: StoredRecord): StoredRecord {
   }
 }
 
-const isRegional = ({ version }: StoredRecord) =>
+const isRegionalArchive = ({ version }: StoredRecord) =>
   String(version).toLowerCase() === blankRegionalCopdArchive.version
 
 /** All archives of a request need the same format: the region's if one of them was written on the region's page. */
@@ -106,10 +106,10 @@ export const copdArchiveUpload: UploadKind = {
   list: 'archives',
   send({ archives, deviceId }, options) {
     const items = toRecords(archives)
-    const fields = items.some(isRegional)
+    const requestFields = items.some(isRegionalArchive)
       ? { data: items.map(mapDunarisCopdProfileUploadData), deviceId }
       : { dataList: items.map(toGeneralItem) }
-    return uploadCopdProfile(fields, options)
+    return uploadCopdProfile(requestFields, options)
   },
   amongAll: { send: uploadCopdProfile, list: 'copdProfileList', toItem: toItemWithInstitution },
 }

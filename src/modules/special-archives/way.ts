@@ -8,7 +8,7 @@ import { platform } from '@/platform'
  */
 const cachedIdNumbers = new Map<SpecialArchiveKey, { text: string; ids: Set<string> }>()
 
-function readArchiveIds(stored: unknown, storageKey: SpecialArchiveKey): Set<string> {
+function parseIdNumbers(stored: unknown, storageKey: SpecialArchiveKey): Set<string> {
   try {
     const rows = parseSpecialArchiveStorageRows(stored, storageKey)
     return new Set(rows.flatMap(({ certNumId }) => normalizeIdNumber(certNumId) || []))
@@ -20,11 +20,11 @@ function readArchiveIds(stored: unknown, storageKey: SpecialArchiveKey): Set<str
 
 function getArchiveIdSet(storageKey: SpecialArchiveKey): Set<string> {
   const storedText = platform.storage.get(storageKey)
-  const cached = cachedIdNumbers.get(storageKey)
-  if (cached && cached.text === storedText) return cached.ids
-  const ids = readArchiveIds(storedText, storageKey)
-  if (typeof storedText === 'string') cachedIdNumbers.set(storageKey, { text: storedText, ids })
-  return ids
+  const cacheEntry = cachedIdNumbers.get(storageKey)
+  if (cacheEntry && cacheEntry.text === storedText) return cacheEntry.ids
+  const idNumbers = parseIdNumbers(storedText, storageKey)
+  if (typeof storedText === 'string') cachedIdNumbers.set(storageKey, { text: storedText, ids: idNumbers })
+  return idNumbers
 }
 
 export const specialArchiveRoute: KindDetailResolver = async ({ certNum }, { storedAs, page }) =>

@@ -94,7 +94,7 @@ function findQuestionError(question: unknown, number: number): string | undefine
   return invalidIndex < 0 ? undefined : `问题${number}评分选项${invalidIndex + 1}格式不正确`
 }
 
-function isUsable(questionnaire: unknown): questionnaire is ServerQuestionnaire {
+function isValidQuestionnaire(questionnaire: unknown): questionnaire is ServerQuestionnaire {
   if (!isRecord(questionnaire) || !Array.isArray(questionnaire.questions)) return false
   const { questions } = questionnaire
   if (questions.length !== QUESTION_COUNT) {
@@ -110,7 +110,7 @@ function isUsable(questionnaire: unknown): questionnaire is ServerQuestionnaire 
   return true
 }
 
-function toBand({ range, description: text, severity, color }: ServerLevel) {
+function toScoreMeaning({ range, description: text, severity, color }: ServerLevel) {
   const [from = Number.NaN, to = Number.NaN] = String(range).split('-').map(Number)
   return { from, to, text, severity, color }
 }
@@ -118,7 +118,7 @@ function toBand({ range, description: text, severity, color }: ServerLevel) {
 export function createCatQuestionnaire(settings: SetOptions): Questionnaire {
   const serverQuestionnaire = getServerQuestionnaire(settings, 'catAssessmentQuestionnaire')
   if (!serverQuestionnaire) return DEFAULT_QUESTIONNAIRE
-  if (!isUsable(serverQuestionnaire)) {
+  if (!isValidQuestionnaire(serverQuestionnaire)) {
     console.warn('缓存的CAT评估问卷配置格式不正确，使用默认配置')
     return DEFAULT_QUESTIONNAIRE
   }
@@ -129,6 +129,6 @@ export function createCatQuestionnaire(settings: SetOptions): Questionnaire {
     questions: questions.map(({ leftDescription, rightDescription, scoreOptions }, index) =>
       createQuestion(index + 1, leftDescription, rightDescription, scoreOptions),
     ),
-    bands: toRecords<ServerLevel>(isRecord(scoreRange) && scoreRange.levels).map(toBand),
+    bands: toRecords<ServerLevel>(isRecord(scoreRange) && scoreRange.levels).map(toScoreMeaning),
   }
 }
