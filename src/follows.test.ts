@@ -1,6 +1,6 @@
 /**
- * Derived values have to match the values from which they are calculated, however often those are typed, corrected or
- * measured again.
+ * Checks that derived values match the values from which they are calculated, however often those are typed, corrected
+ * or measured again.
  */
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
@@ -24,7 +24,7 @@ beforeEach(() => {
   setActivePinia(createPinia())
 })
 
-/** The values with `carriedOverKeys` are from the last visit. */
+/** Opens a form in which the values with `carriedOverKeys` are from the last visit. */
 function openForm(definition: FormDefinition, record: object, carriedOverKeys: readonly string[] = []) {
   const form = useForm({ definition, record: {}, settings: () => ({ followupClass }) })
   const origin = { text: '9月1日', day: '2026-09-01' }
@@ -49,21 +49,21 @@ it.each<[form: string, FormDefinition, height: string, weight: string, index: st
   ],
   ['hypertension', hypertensionForm, 'height', 'weight', 'bodyMassIndex'],
   ['diabetes', diabetesForm, 'height', 'currentWeight', 'currentBodMasIndx'],
-])('updates the body mass index with the weight in the form: %s', (_, table, height, weight, index) => {
-  const { form, type } = openForm(table, {})
+])('updates the body mass index with the weight: %s', (_, definition, heightKey, weightKey, indexKey) => {
+  const { form, type } = openForm(definition, {})
   for (const [kilograms, expected] of [
     [65, '22.49'],
     [66, '22.84'],
     [65, '22.49'],
   ] as const) {
-    form.enterValues({ [height]: 170, [weight]: kilograms }, '体重秤测得')
-    expect(form.record[index]).toBe(expected)
+    form.enterValues({ [heightKey]: 170, [weightKey]: kilograms }, '体重秤测得')
+    expect(form.record[indexKey]).toBe(expected)
   }
-  for (const kilograms of ['66', '65']) type(weight, kilograms)
-  expect(form.record[index]).toBe('22.49')
-  type(index, '22.5')
-  for (const kilograms of ['66', '65']) type(weight, kilograms)
-  expect(form.record[index]).toBe('22.5')
+  for (const kilograms of ['66', '65']) type(weightKey, kilograms)
+  expect(form.record[indexKey]).toBe('22.49')
+  type(indexKey, '22.5')
+  for (const kilograms of ['66', '65']) type(weightKey, kilograms)
+  expect(form.record[indexKey]).toBe('22.5')
 })
 
 it.each<[value: string, FormDefinition, key: string, record: object]>([
@@ -71,16 +71,16 @@ it.each<[value: string, FormDefinition, key: string, record: object]>([
   ['glucose', diabetesForm, 'fasBdGluMg', { fasBdGluMg: '6' }],
 ])(
   'updates a visit class that is missing or from the last visit, even if the same %s is entered',
-  (_, table, key, record) => {
-    for (const [before, carried, after] of [
+  (_, definition, key, record) => {
+    for (const [classBefore, carriedOverKeys, expectedClass] of [
       ['', [], '1'],
       ['2', ['followupClass'], '1'],
       ['2', [], '2'],
     ] as const) {
-      const { form, type } = openForm(table, { ...record, followupClass: before }, carried)
+      const { form, type } = openForm(definition, { ...record, followupClass: classBefore }, carriedOverKeys)
       const value = form.record[key]
       for (const text of ['', value]) type(key, text)
-      expect(form.record.followupClass).toBe(after)
+      expect(form.record.followupClass).toBe(expectedClass)
     }
   },
 )
@@ -101,14 +101,14 @@ it('clears the side effects when the doctor selects “none”, and restores the
 })
 
 it('fills in the end of a contract, also after a mistyped duration', () => {
-  const page = {
+  const callbacks = {
     onResidentSelected() {},
     onNameTyped() {},
     onNumberTyped() {},
     onServicesChanged() {},
     openServices() {},
   }
-  const { form, choose } = openForm(createContractForm(page), {
+  const { form, choose } = openForm(createContractForm(callbacks), {
     signaTime: '2026-12-01',
     validTerm: '1',
     validTermYear: '',
@@ -119,8 +119,8 @@ it('fills in the end of a contract, also after a mistyped duration', () => {
 
 it('marks the oxygen saturation as measured while it has a value', () => {
   const { form, type, choose } = openForm(copdForm, { sp: '', spText: '' })
-  for (const said of ['', '1']) {
-    choose('sp', said)
+  for (const code of ['', '1']) {
+    choose('sp', code)
     form.enterValues({ spText: '97' }, '血氧仪测得')
     expect(form.record.sp).toBe('2')
   }
@@ -138,12 +138,12 @@ it('keeps the population classes in line with the selected diseases', () => {
   // Tries all sequences of six taps.
   for (let order = 0; order < 3 ** 6; order++) {
     const { form, choose } = openForm(definition, {})
-    const isTicked = ({ code }: { code: string }) => form.record[getDiseaseKeys(code).tick] === true
+    const isSelected = ({ code }: { code: string }) => form.record[getDiseaseKeys(code).tick] === true
     for (const digit of order.toString(3).padStart(6, '0')) {
       const disease = diseases[Number(digit)]!
-      choose(getDiseaseKeys(disease.code).tick, !isTicked(disease))
+      choose(getDiseaseKeys(disease.code).tick, !isSelected(disease))
     }
     const classes = String(form.record.specPopClass).split(',').filter(Boolean)
-    expect(classes.sort()).toEqual(diseases.filter(isTicked).map(({ popClass }) => popClass))
+    expect(classes.sort()).toEqual(diseases.filter(isSelected).map(({ popClass }) => popClass))
   }
 })

@@ -31,12 +31,12 @@ const LAYERS = [
 const IMPORT_PATTERN = /(?:from|import)\s*(\(?)\s*'([^']+)'/g
 
 /**
- * The registration of a module counts as a part of `records`, which lists all kinds of records. What it imports on
- * demand isn't checked.
+ * The registration of a module counts as a part of `records`, which lists all kinds of records. Its dynamic imports
+ * aren't checked.
  */
 const REGISTRATION_PATTERN = /^modules\/[^/]+\/registration(\.ts)?$/
 
-/** Returns the folder below `src` and the one in it, such as "modules" and "archive". */
+/** Returns the parts of a path below `src`, such as "modules", "archive" and "form.ts". */
 const getFolders = (path: string): string[] =>
   REGISTRATION_PATTERN.test(path) ? ['records'] : path.split('/')
 
@@ -59,7 +59,7 @@ const imports = readdirSync('src', { recursive: true, encoding: 'utf8' })
 
 const describeImports = (found: typeof imports) => found.map(({ file, to }) => `${file} ← ${to.join('/')}`)
 
-it('lists every folder', () => {
+it('has a layer for every folder', () => {
   const folders = readdirSync('src', { withFileTypes: true }).flatMap((entry) =>
     entry.isDirectory() ? entry.name : [],
   )

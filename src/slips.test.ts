@@ -25,7 +25,7 @@ beforeEach(() => {
   setActivePinia(createPinia())
 })
 
-/** Returns the keys of the values that the doctor enters in the field. */
+/** Returns the keys of the values in which the doctor can make a typo. */
 const getInputKeys = (field: Field): string[] => {
   if (field.kind === 'event') return field.tick ? [field.tick] : []
   return field.kind === 'pair' ? [...field.keys] : keysOf(field).slice(0, 1)
@@ -62,15 +62,15 @@ function getTypos(form: Form, field: Field, value: unknown): unknown[] {
   if (field.kind === 'date') return ['2026-11-03', '2027-02-01']
   if (field.kind === 'text' || field.kind === 'number' || field.kind === 'pair') return ['', '7', '168']
   if (!('options' in field)) return []
-  // A choice that can't be cleared has no way back to an empty value.
+  // The doctor can't clear such a choice, so a wrong one can't be corrected to an empty value.
   if (field.kind === 'choice' && !field.clearable && !value) return []
   const codes = form.options(field.options).map((option) => option.value)
   if (field.kind !== 'choices') return codes.filter((code) => code !== value)
-  const others = codes.map((code) => [...toCodes(value), code])
-  return [...others, []].map((chosen) => (field.asList ? chosen : chosen.join()))
+  const selections = codes.map((code) => [...toCodes(value), code])
+  return [...selections, []].map((selection) => (field.asList ? selection : selection.join()))
 }
 
-/** Returns the saved values that are different after a typo and its correction. */
+/** Enters a typo, corrects it, and returns the saved values that have changed. */
 function findDifferences(form: Form, record: FormRecord, field: Field, key: string, typo: unknown): string[] {
   const event = ['text', 'number', 'pair'].includes(field.kind) ? 'input' : 'change'
   form.load(record)
@@ -78,14 +78,18 @@ function findDifferences(form: Form, record: FormRecord, field: Field, key: stri
     form.set(field, key, value, event)
     form.blur(field, value)
   }
-  const [expected, now] = [record, form.record].map((one) => omitInapplicableValues(form, {}, one))
-  return Object.entries(now!).flatMap(([one, value]) => {
-    const before = expected![one] ?? ''
-    return String(value ?? '') === String(before) ? [] : `${field.label} ${typo}: ${one} ${before} → ${value}`
+  const [expectedRecord, actual] = [record, form.record].map((version) =>
+    omitInapplicableValues(form, {}, version),
+  )
+  return Object.entries(actual!).flatMap(([savedKey, value]) => {
+    const expectedValue = expectedRecord![savedKey] ?? ''
+    return String(value ?? '') === String(expectedValue)
+      ? []
+      : `${field.label} ${typo}: ${savedKey} ${expectedValue} → ${value}`
   })
 }
 
-it.each<[name: string, table: () => FormDefinition]>([
+it.each<[form: string, createDefinition: () => FormDefinition]>([
   [
     'archive',
     () =>
@@ -111,8 +115,8 @@ it.each<[name: string, table: () => FormDefinition]>([
         openServices() {},
       }),
   ],
-])('saves the same record after a corrected typo in the form: %s', (_, makeTable) => {
-  const definition = makeTable()
+])('saves the same record after a corrected typo in the form: %s', (_, createDefinition) => {
+  const definition = createDefinition()
   const form = useForm({ definition, record: {}, settings: () => settings })
   const fields = definition.cards.flatMap((card) => card.fields).filter(({ kind }) => kind !== 'resident')
   const blankRecord = Object.fromEntries(fields.flatMap(keysOf).map((key) => [key, '']))

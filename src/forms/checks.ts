@@ -1,4 +1,4 @@
-/** The rules that a form has to meet before it can be saved. */
+/** Validation rules, which a form has to meet before it can be saved. */
 import { parseDay } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import type { OptionItem } from '@/dictionary'
@@ -46,7 +46,7 @@ export interface ValidationFailure {
 const getRulesFor = (rules: ValidationRules, key: string): readonly ValidationRule[] =>
   [rules[key] || []].flat()
 
-/** Skips fields that the doctor can't see. */
+/** Returns the keys of the visible fields. With `keys`, only those of them. */
 const getKeysToCheck = (form: Form, keys?: readonly string[]) =>
   form.shownKeys().filter((key) => !keys || keys.includes(key))
 

@@ -13,19 +13,19 @@ import { omitInapplicableValues } from './conditions'
 import { type Form, type FormCondition, type FormDefinition, type FormRecord, keysOf } from './types'
 import { useForm } from './use-form'
 
-/** Returns answers that meet the condition, or don't. */
-function answersFor(form: Form, condition: FormCondition, holds: boolean): FormRecord {
-  if ('not' in condition) return answersFor(form, condition.not, !holds)
+/** Returns answers that meet the condition, or that don't if `holds` is false. */
+function createAnswers(form: Form, condition: FormCondition, holds: boolean): FormRecord {
+  if ('not' in condition) return createAnswers(form, condition.not, !holds)
   if ('all' in condition || 'any' in condition) {
     const parts = 'all' in condition ? condition.all : condition.any
-    return Object.assign({}, ...parts.map((part) => answersFor(form, part, holds)))
+    return Object.assign({}, ...parts.map((part) => createAnswers(form, part, holds)))
   }
   if (!('key' in condition)) return {}
-  const code = () => {
+  const getCode = () => {
     if ('chosen' in condition) return getDicVal(form.options(condition.of), condition.chosen)
     return 'has' in condition ? condition.has : [condition.is].flat()[0]
   }
-  return { [condition.key]: holds ? code() : 'another' }
+  return { [condition.key]: holds ? getCode() : 'another' }
 }
 
 it.each<[string, FormDefinition]>([
@@ -44,11 +44,11 @@ it.each<[string, FormDefinition]>([
     fields.flatMap((field) => {
       const { show, enable, label } = field
       const condition = show ?? enable
-      const metAnswers = condition && answersFor(form, condition, true)
+      const metAnswers = condition && createAnswers(form, condition, true)
       if (!metAnswers || !Object.keys(metAnswers).length) return []
       const values = Object.fromEntries(keysOf(field).map((key) => [key, '夜间胸闷']))
       const baseline = { ...metAnswers, ...values }
-      const record = { ...baseline, ...answersFor(form, condition, false) }
+      const record = { ...baseline, ...createAnswers(form, condition, false) }
       const recordToSave = omitInapplicableValues(form, baseline, record)
       return {
         label,
@@ -63,14 +63,23 @@ it.each<[string, FormDefinition]>([
 })
 
 it.each<
-  [title: string, before: [answer: string, text: string], now: [string | number, string], stored: string]
+  [title: string, baseline: [answer: string, text: string], form: [string | number, string], stored: string]
 >([
   ['omits a text when the doctor returns to the answer that hides it', ['1', ''], ['1', '皮疹'], ''],
   ['omits a stored text when a new answer hides it', ['3', '皮疹'], ['1', '皮疹'], ''],
   ['keeps a hidden text from the server if nothing has changed', ['1', '皮疹'], [1, '皮疹'], '皮疹'],
   ['stores a text if the answer asks for it', ['1', ''], ['2', '皮疹'], '皮疹'],
-])('%s', (_, before, now, stored) => {
-  const record = ([adverseReactions, advDrugReacDescr]: unknown[]) => ({ adverseReactions, advDrugReacDescr })
-  const form = useForm({ definition: diabetesForm, record: record([...now]), settings: () => ({}) })
-  expect(omitInapplicableValues(form, record([...before]))).toEqual(record([now[0], stored]))
+])('%s', (_, baselineValues, formValues, stored) => {
+  const createRecord = ([adverseReactions, advDrugReacDescr]: unknown[]) => ({
+    adverseReactions,
+    advDrugReacDescr,
+  })
+  const form = useForm({
+    definition: diabetesForm,
+    record: createRecord([...formValues]),
+    settings: () => ({}),
+  })
+  expect(omitInapplicableValues(form, createRecord([...baselineValues]))).toEqual(
+    createRecord([formValues[0], stored]),
+  )
 })

@@ -19,7 +19,7 @@ export interface ConditionContext {
   options: (source: OptionSource) => readonly OptionItem[]
 }
 
-/** Returns the codes of a multiple choice, which is a list or a text joined by commas. */
+/** Returns the selected codes, which are stored as a list or as a text joined by commas. */
 export function toCodes(value: unknown): string[] {
   if (Array.isArray(value)) return value.map(String)
   return isBlank(value) ? [] : String(value).split(',')
@@ -56,10 +56,10 @@ export function getConditionKeys(condition: FormCondition): string[] {
 }
 
 /**
- * Returns the conditions under which the doctor can fill in the field. For events with a checkbox, `enable` is ignored:
- * field handlers clear them instead.
+ * Returns the conditions under which the doctor can fill in the field. For events with a checkbox, `enable` is ignored,
+ * because field handlers clear them instead.
  */
-export const getAnswerConditions = (field: Field): FormCondition[] =>
+export const getFieldConditions = (field: Field): FormCondition[] =>
   [field.show, field.kind === 'event' && field.tick ? undefined : field.enable].filter(
     (condition) => condition !== undefined,
   )
@@ -72,13 +72,15 @@ export const getAnswerConditions = (field: Field): FormCondition[] =>
 export function omitInapplicableValues(form: Form, baseline: FormRecord, record = form.record): FormRecord {
   const result = { ...record }
   for (const field of form.definition.cards.flatMap(({ fields }) => fields)) {
-    const unmetAnswerKeys = getAnswerConditions(field)
+    const unmetConditionKeys = getFieldConditions(field)
       .filter((condition) => !form.holds(condition, result))
       .flatMap(getConditionKeys)
     const keys = keysOf(field)
-    const hasChanged = [...unmetAnswerKeys, ...keys].some((key) => !isSameValue(baseline[key], result[key]))
-    // If only a setting hides the field, there are no such keys, and the value stays.
-    if (!unmetAnswerKeys.length || !hasChanged) continue
+    const hasChanged = [...unmetConditionKeys, ...keys].some(
+      (key) => !isSameValue(baseline[key], result[key]),
+    )
+    // `unmetConditionKeys` is empty if only a setting hides the field. Then the value stays.
+    if (!unmetConditionKeys.length || !hasChanged) continue
     for (const key of keys) if (!isBlank(result[key])) result[key] = ''
   }
   return result

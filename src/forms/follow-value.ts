@@ -6,7 +6,10 @@ interface AutoUpdateOptions {
   from: () => unknown
   /** Fills in the calculated value. */
   propose: () => void
-  /** Returns a further value on which this one depends. If it changes, the doctor's former choices are forgotten. */
+  /**
+   * Returns a further value on which this one depends. If it changes, its own field handler recalculates this value, and
+   * the doctor's former choices are forgotten.
+   */
   within?: () => unknown
 }
 

@@ -46,7 +46,9 @@ export function startAutosave(captureForm: () => UnsavedForm | undefined, isLock
   const storageKey = `${STORAGE_PREFIX}${generateLocalRowId()}`
   let isOpen = true
   let storedSignature = ''
-  /** Covers only what the doctor can change. In the whole form, it would be nested too deeply to be compared. */
+  /**
+   * Covers only what the doctor can change. In the whole form, these values would be nested too deeply to be compared.
+   */
   const getSignature = (unsavedForm?: UnsavedForm) =>
     buildChangeSignature({ ...unsavedForm?.changes.record, ...unsavedForm?.popups, tab: unsavedForm?.tab })
 
@@ -120,7 +122,10 @@ export function deleteInterruptedFormsOf(
   isSame: (begun: FormRecord, day?: string) => boolean,
 ): void {
   readInterruptedForms()
-    .filter((begun) => `/${begun.route}` === page && isSameIdNumber(begun.certNumId, certNumId))
+    .filter(
+      (interruptedForm) =>
+        `/${interruptedForm.route}` === page && isSameIdNumber(interruptedForm.certNumId, certNumId),
+    )
     .filter(({ opened, changes }) => isSame({ ...opened.record, ...changes.record }, opened.day))
     .forEach(deleteInterruptedForm)
 }

@@ -3,7 +3,7 @@ import type { FormRecord } from './types'
 /** Converts the value for its new key. Returns undefined to omit it. */
 export type ValueConverter = (value: unknown, source: FormRecord) => unknown
 
-/** A key that both records have, or the key in the source, the key in the target, and a converter. */
+/** A key that both records have, or the key in the source, the key in the target, and an optional converter. */
 export type KeyMapping = string | readonly [from: string, to: string, convert?: ValueConverter]
 
 export interface MapOptions {

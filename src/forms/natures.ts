@@ -43,8 +43,8 @@ const hasFinding = ({ datedKey = '', noFinding }: DateField, source: FormRecord)
   !isEmptyFor.required(source[datedKey]) && source[datedKey] !== noFinding
 
 /**
- * Copies values into a record of the day `to`, with their origins. `from` is the day of the source, or its name if it is
- * an archive or a template.
+ * Returns the values to copy into a record of the day `to`, with their origins. `from` is the day of the source, or its
+ * name if it is an archive or a template.
  */
 export function carryOver(
   definition: FormDefinition,
@@ -60,16 +60,16 @@ export function carryOver(
       : getValueNature(definition, key) !== 'own'
   }
   const carriedOverEntries = Object.entries(source).filter(([key]) => canCarryOver(key))
-  const filledEntries =
+  const entriesWithOrigin =
     from === to ? [] : carriedOverEntries.filter(([, value]) => !isEmptyFor.required(value))
-  // Lasting values need no origin, because they are still true.
+  // Lasting values show no origin, because they are still true.
   const showsOrigin = (key: string) =>
     isFromDay ? isDayDependent(definition, key) : getValueNature(definition, key) !== 'lasting'
   const originText = isFromDay ? formatShortDay(from, to) : from
   return {
     record: Object.fromEntries(carriedOverEntries),
     origins: Object.fromEntries(
-      filledEntries.map(([key]) => [
+      entriesWithOrigin.map(([key]) => [
         key,
         { text: showsOrigin(key) ? originText : '', day: isFromDay ? from : '' },
       ]),
@@ -84,7 +84,7 @@ const getDateFields = ({ cards }: FormDefinition) =>
 export const findDateKey = (definition: FormDefinition, key: string): string | undefined =>
   getDateFields(definition).find(({ datedKey }) => datedKey === key)?.key
 
-/** Returns whether the key is a date whose finding is missing. Such a date was filled in automatically. */
+/** Returns whether the key belongs to a date whose finding is missing. Such a date was filled in automatically. */
 export function isDateWithoutFinding(definition: FormDefinition, record: FormRecord, key: string): boolean {
   const { field } = findField(definition, key) ?? {}
   return field?.kind === 'date' && !!field.datedKey && !hasFinding(field, record)
@@ -111,7 +111,9 @@ export function findCarriedOverOrigins(
     if (!datedKey || !findingDay || findingDay >= day) return {}
     if (
       !earlierRecords.some(
-        (other) => parseDay(other[key]) === findingDay && isSameValue(other[datedKey], record[datedKey]),
+        (earlierRecord) =>
+          parseDay(earlierRecord[key]) === findingDay &&
+          isSameValue(earlierRecord[datedKey], record[datedKey]),
       )
     )
       return {}
@@ -159,7 +161,9 @@ export const isEarlierDay = ({ origins }: Form, field: Field, text: string): boo
 
 /** Fills in values that are derived from others. If those were carried over, the derived values get the same origin. */
 export function fillDerivedValues(form: Form, sourceKeys: readonly string[], values: FormRecord): void {
-  const origin = sourceKeys.map((key) => form.origins[key]).find((one) => one?.text && one.day !== undefined)
+  const origin = sourceKeys
+    .map((key) => form.origins[key])
+    .find((candidate) => candidate?.text && candidate.day !== undefined)
   const origins = origin && Object.fromEntries(Object.keys(values).map((key) => [key, origin]))
   form.fill(values, origins)
 }

@@ -2,13 +2,13 @@ import { scrollToError } from '@/common/scroll'
 
 /** Scrolls to the first field with an error, and focuses the input to correct. */
 export async function showFirstError(page: ParentNode | undefined): Promise<void> {
-  // The page can't be focused until the save has ended.
+  // Waits until the save has ended, because the page can't be focused before.
   await new Promise((resolve) => setTimeout(resolve))
   const field = page?.querySelector('.wrong')
   const textInputSelector = '.box:is(input, textarea):not([readonly])'
   const textInputs = [...(field?.querySelectorAll<HTMLInputElement>(textInputSelector) ?? [])]
   // In a pair, only one value may be invalid.
-  const invalidInputs = textInputs.filter((box) => box.ariaInvalid === 'true')
+  const invalidInputs = textInputs.filter((input) => input.ariaInvalid === 'true')
   const candidates = invalidInputs.length ? invalidInputs : textInputs
   const otherControl = field?.querySelector<HTMLElement>('input, button:not(:disabled)')
   const target = candidates.find(({ value }) => !value) ?? candidates[0] ?? otherControl

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { parseTypedNumber } from './typed-number'
 
-const LETTERS = '这里只能填数字'
+const NUMBERS_ONLY_WARNING = '这里只能填数字'
 
 it.each([
   ['1,75', '1,7', '1.75', undefined],
@@ -10,23 +10,23 @@ it.each([
   ['12.', '12', '12.', undefined],
   ['6 .', '6 ', '6.', undefined],
   ['/', '88', '', undefined],
-  ['7o', '7', '7', LETTERS],
-  ['o', '170', '', LETTERS],
-  ['36.5℃', '', '36.5', LETTERS],
+  ['7o', '7', '7', NUMBERS_ONLY_WARNING],
+  ['o', '170', '', NUMBERS_ONLY_WARNING],
+  ['36.5℃', '', '36.5', NUMBERS_ONLY_WARNING],
   // Two numbers are never joined to 12 or 12080.
-  ['1-2', '', '', LETTERS],
-  ['10至', '10', '10至', LETTERS],
-  ['10 2', '10 ', '10 ', LETTERS],
-  ['120/80', '118', '118', LETTERS],
-  ['0871-65', '0871-654', '0871-65', LETTERS],
-])('parses %j, typed after %j, as %j', (typed, before, text, warning) => {
-  expect(parseTypedNumber(typed, before)).toEqual({ text, warning })
+  ['1-2', '', '', NUMBERS_ONLY_WARNING],
+  ['10至', '10', '10至', NUMBERS_ONLY_WARNING],
+  ['10 2', '10 ', '10 ', NUMBERS_ONLY_WARNING],
+  ['120/80', '118', '118', NUMBERS_ONLY_WARNING],
+  ['0871-65', '0871-654', '0871-65', NUMBERS_ONLY_WARNING],
+])('parses %j, typed after %j, as %j', (typed, formerText, text, warning) => {
+  expect(parseTypedNumber(typed, formerText)).toEqual({ text, warning })
 })
 
 it.each([
   ['12.34', '12.3', '只能一位小数'],
   ['1.2.3', '1.2', '只能一位小数'],
-  ['1-', '1-', LETTERS],
+  ['1-', '1-', NUMBERS_ONLY_WARNING],
   ['1000', '999.9', '最大999.9'],
   ['12a', '12', undefined],
   ['12.', '12.', undefined],
@@ -39,8 +39,8 @@ it.each([
   ['1.4', '1.', '14'],
   ['14.', '14', '14.'],
   ['8.5', '', ''],
-])('parses the blood pressure %j, typed after %j, as %j', (typed, before, text) => {
-  expect(parseTypedNumber(typed, before, { whole: true, leastDigits: 2 }).text).toBe(text)
+])('parses the blood pressure %j, typed after %j, as %j', (typed, formerText, text) => {
+  expect(parseTypedNumber(typed, formerText, { whole: true, leastDigits: 2 }).text).toBe(text)
 })
 
 it('removes separators and copied characters from a phone number', () => {

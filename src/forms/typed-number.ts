@@ -75,6 +75,6 @@ export function parseTypedNumber(typed: string, formerText: string, limits: Numb
   if ((whole ? /^\d*$/ : /^\d*\.?\d*$/).test(text)) return { text }
   const numbers = text.match(whole ? /\d+/g : /\d+(\.\d*)?/g) ?? []
   if (numbers.length < 2) return { text: numbers[0] ?? '', warning: NUMBERS_ONLY_WARNING }
-  // Text from elsewhere can be deleted character by character. Other changes to it are rejected.
+  // A text with several numbers, which was copied or stored before, can only be deleted character by character.
   return { text: typed.length < formerText.length ? typed : formerText, warning: NUMBERS_ONLY_WARNING }
 }

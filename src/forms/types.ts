@@ -3,7 +3,7 @@
  * mistyped key doesn't compile.
  *
  * A new kind of field needs a type here, an input in `fields/`, and an entry in `FormField.vue`. A field that only one
- * form has is a slot.
+ * form has uses the kind "slot".
  */
 import type { SettingName, SettingPath } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
@@ -16,7 +16,7 @@ export type FormRecord = Record<string, unknown>
 
 export type FormCondition<K extends string = string> =
   | { key: K; is: string | readonly string[] }
-  /** Met if the value, one code or several joined by commas, includes this code. */
+  /** Met if the selected codes include this one. */
   | { key: K; has: string }
   /** Met if the option with this text is selected. Its code depends on the server. */
   | { key: K; chosen: string; of: OptionSource }
@@ -63,13 +63,13 @@ interface FieldBase<K extends string> {
   label: string
   /** Defaults to the nature of the card. */
   nature?: ValueNature
-  /** Isn't copied into the next visit, because it has to be measured or asked again. */
+  /** The value isn't copied into the next visit, because it has to be measured or asked again. */
   anew?: true
   /** Shows the red asterisk. Whether a save requires the field is decided by the validation rules. */
   marked?: boolean | FormCondition<K>
   show?: FormCondition<K>
   enable?: FormCondition<K>
-  /** Can be hidden by the setting that the form definition names in `hiddenFields`. */
+  /** The field can be hidden by the setting that the form definition names in `hiddenFields`. */
   hideable?: true
   placeholder?: string
   /** Returns a text to show below the field. An empty text shows nothing. */
@@ -137,7 +137,10 @@ export interface SelectField<K extends string = string> extends FieldBase<K> {
   key: K
   options: OptionSource
   searchable?: true
-  /** The key of the selected option's text. This text is shown if the list lacks the code. */
+  /**
+   * The key under which the record stores the text of the selected option. This text is shown if the list lacks the
+   * code.
+   */
   nameKey?: K
 }
 
@@ -187,8 +190,8 @@ export interface ResidentField<K extends string = string> extends FieldBase<K> {
    */
   typedIsNew?: true
   /**
-   * Receives the resident's archive, or the typed text if there is none. Returns false to cancel a save, such as when
-   * the doctor goes to another page.
+   * Runs when a resident has been entered. Receives the archive, or the typed text if there is none. Returns false to
+   * cancel a save, such as when the doctor goes to another page.
    */
   settle?: (form: Form, found: Resident | string) => unknown
 }
@@ -311,10 +314,10 @@ export interface FormState {
   named?: object
   /** The doctor is being asked whose record it is. */
   undecided?: boolean
-  /** When the form got another resident, in ms. Earlier readings may belong to the former one. */
+  /** The time when the form got another resident, in ms. Earlier readings may belong to the former one. */
   residentSince?: number
   /** Further state that only one form has. */
-  [own: string]: unknown
+  [key: string]: unknown
 }
 
 /** An open form: its record, its state, and the errors of the last validation. */
@@ -340,7 +343,7 @@ export interface Form {
   isShown(field: Field): boolean
   isEnabled(field: Field): boolean
   isMarked(field: Field): boolean
-  /** Checks a condition, by default for the open record. */
+  /** Returns whether a condition is met, by default by the open record. */
   holds(condition: FormCondition, record?: FormRecord): boolean
   /** Replaces the record without running field handlers. */
   load(record: FormRecord, origins?: Origins): void
@@ -371,22 +374,24 @@ export function keysOf(field: Field): string[] {
   return field.key ? [field.key] : []
 }
 
-type FieldPlace = { card: Card; field: Field }
+type FieldInCard = { card: Card; field: Field }
 
-const placesByDefinition = new WeakMap<FormDefinition, Map<string, FieldPlace>>()
+const fieldsByDefinition = new WeakMap<FormDefinition, Map<string, FieldInCard>>()
 
 /** Finds the card and the field of a key. Runs for each value of a record, so the result is cached. */
-export function findField(definition: FormDefinition, key: string): FieldPlace | undefined {
-  const fieldPlaces =
-    placesByDefinition.get(definition) ??
+export function findField(definition: FormDefinition, key: string): FieldInCard | undefined {
+  const fieldsByKey =
+    fieldsByDefinition.get(definition) ??
     new Map(
       definition.cards
         .flatMap((card) =>
-          card.fields.flatMap((field) => keysOf(field).map((name) => [name, { card, field }] as const)),
+          card.fields.flatMap((field) =>
+            keysOf(field).map((fieldKey) => [fieldKey, { card, field }] as const),
+          ),
         )
         // If several fields have the same key, the first one counts.
         .reverse(),
     )
-  placesByDefinition.set(definition, fieldPlaces)
-  return fieldPlaces.get(key)
+  fieldsByDefinition.set(definition, fieldsByKey)
+  return fieldsByKey.get(key)
 }

@@ -26,20 +26,20 @@ export interface FormOptions {
 
 export function useForm({ definition, record: initialRecord, settings, state = {} }: FormOptions): Form {
   const record = reactive<FormRecord>({ ...initialRecord })
-  const pageState = reactive(state)
+  const formState = reactive(state)
   const errors = reactive<Record<string, string>>({})
   const origins = reactive<Origins>({})
   const suggestions = shallowReactive<Record<string, ReadingSuggestion>>({})
   const undoEntries: Form['undoEntries'] = new Map()
   /** Values from before the doctor began to type, by key. Removed when the input loses focus. */
   const valuesBeforeTyping: FormRecord = {}
-  /** The last typed values, by key. They are kept while an earlier record is shown. */
+  /** The last typed values, by key. `load` keeps them, because the form may only show an earlier record for a while. */
   const typedValues: FormRecord = {}
   const optionLists = new Map<OptionListName, OptionItem[]>()
   const getConditionContext = () => ({
     record,
     settings: settings(),
-    state: pageState,
+    state: formState,
     options: (source: OptionSource) => form.options(source),
   })
 
@@ -51,7 +51,7 @@ export function useForm({ definition, record: initialRecord, settings, state = {
   const form: Form = {
     definition,
     record,
-    state: pageState,
+    state: formState,
     settings,
     errors,
     origins,
@@ -59,24 +59,24 @@ export function useForm({ definition, record: initialRecord, settings, state = {
     undoEntries,
     options(source) {
       if (typeof source === 'function') return source(form)
-      const list = optionLists.get(source) ?? copyOptions(source)
-      optionLists.set(source, list)
-      return list
+      const optionList = optionLists.get(source) ?? copyOptions(source)
+      optionLists.set(source, optionList)
+      return optionList
     },
     isCardShown: (card) => isConditionMet(card.show, getConditionContext()),
     isShown: (field) => !isHiddenBySetting(field) && isConditionMet(field.show, getConditionContext()),
-    isEnabled: (field) => pageState.locked !== true && isConditionMet(field.enable, getConditionContext()),
+    isEnabled: (field) => formState.locked !== true && isConditionMet(field.enable, getConditionContext()),
     isMarked: (field) =>
       typeof field.marked === 'object'
         ? isConditionMet(field.marked, getConditionContext())
         : field.marked === true,
-    holds: (condition, about = record) =>
-      isConditionMet(condition, { ...getConditionContext(), record: about }),
-    load(next, nextOrigins = {}) {
+    holds: (condition, checkedRecord = record) =>
+      isConditionMet(condition, { ...getConditionContext(), record: checkedRecord }),
+    load(nextRecord, nextOrigins = {}) {
       // Deletes all keys first, so that the record gets the key order of the new one. The detection of unsaved changes
       // depends on it.
       for (const key of Object.keys(record)) delete record[key]
-      Object.assign(record, next)
+      Object.assign(record, nextRecord)
       for (const entries of [errors, origins, valuesBeforeTyping])
         for (const key of Object.keys(entries)) delete entries[key]
       undoEntries.clear()

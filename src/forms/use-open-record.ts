@@ -27,7 +27,7 @@ export interface OpenedRecord {
   origins?: Origins
   /** The ID of the stored record. Undefined for a new one. */
   id?: RecordId
-  /** The record as stored, if `record` already contains further values. */
+  /** The record as stored, if the page has added values to `record`. */
   read?: FormRecord
   /** Unsaved values from a draft or an interrupted form. They count as the doctor's changes. */
   begun?: CarriedOverValues
@@ -68,8 +68,8 @@ export interface OpeningOptions<Opened extends OpenedRecord> {
   /** Runs when the doctor returns to the page, after the stored record was read again. */
   onShownAgain?: () => unknown
   /**
-   * Returns the record for another resident, when the doctor changes the name or ID number. Without it, the form keeps
-   * its values then.
+   * Returns the record for another resident, when the doctor changes the name or ID number. Without this function, the
+   * form keeps its values then.
    */
   openFor?: (resident: ResidentIdentity) => Promise<Opened> | Opened
   residentChange?: Pick<
@@ -115,7 +115,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
       ...residentChange,
       async loadRecordFor(resident, enteredValues) {
         const { shown = {} } = baseline.value ?? {}
-        // Input would be lost when the other record is loaded.
+        // Locks the form, because input would be lost when the other record is loaded.
         form.state.locked = true
         try {
           await showRecord(await openFor(resident), !!enteredValues)
@@ -125,7 +125,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
         }
       },
       onAutoFilled(values) {
-        // In a stored record, another resident is a change that has to be saved.
+        // A stored record keeps its baseline, because another resident is a change that has to be saved.
         if (!baseline.value || isStored.value) return
         baseline.value = { ...baseline.value, shown: { ...baseline.value.shown, ...values } }
       },
@@ -148,13 +148,13 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     autosaveForm()
   }
 
-  /** Called when a record was loaded or saved. */
+  /** Call this when a record was loaded or saved. Later changes count as the doctor's. */
   function setBaseline(
     next: Omit<RecordEdit, 'now'>,
     { isCopied, isFound }: Partial<OpenedRecord> = {},
   ): void {
     baseline.value = { ...next, origins: { ...form.origins } }
-    // Saved values are no typos, so they can't be undone.
+    // Saved values are no typos, so correcting them later restores nothing.
     form.undoEntries.clear()
     form.state.editing = isStored.value
     if (isStored.value) residentTracker?.setBaseline(isFound ? 'found' : 'stored')
@@ -170,8 +170,8 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     lastOpened = opened
     form.state.locked = true
     form.state.editing = id !== undefined
-    // In a new record, typing another name clears the ID number. In a stored one, the doctor may only be correcting the
-    // name.
+    // In a new record, typing another name clears the ID number. In a stored record, the doctor may only be correcting
+    // the name.
     form.state.isChosen = id === undefined
     form.state.day = opened.day
     form.state.begins = opened.begins
@@ -202,9 +202,16 @@ export function useOpenRecord<Opened extends OpenedRecord>(
    */
   function captureUnsavedRecord({ record, origins }: CarriedOverValues) {
     if (!lastOpened || !baseline.value) return undefined
-    const { id, shown, origins: before } = baseline.value
+    const { id, shown, origins: baselineOrigins } = baseline.value
     const day = form.state.day || today()
-    const opened = { ...lastOpened, id, record: shown, origins: before, day, begins: form.state.begins }
+    const opened = {
+      ...lastOpened,
+      id,
+      record: shown,
+      origins: baselineOrigins,
+      day,
+      begins: form.state.begins,
+    }
     return {
       route: page.route,
       // Omits whole records from the query, because their values are in the form.
@@ -220,15 +227,15 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   async function restoreInterrupted({ opened, changes }: InterruptedForm): Promise<Opened> {
     const { id, record: shown } = opened
     const unsavedRecord = { ...shown, ...changes.record }
-    const withChanges = (found: Opened, record: FormRecord) => ({
-      ...found,
+    const addUnsavedChanges = (openedRecord: Opened, record: FormRecord) => ({
+      ...openedRecord,
       begins: opened.begins,
       begun: { ...changes, record },
     })
     try {
       const storedRecord = id === undefined ? undefined : await openStored(id, unsavedRecord)
       if (storedRecord?.id !== undefined)
-        return withChanges(
+        return addUnsavedChanges(
           storedRecord,
           mergeEdit({ read: shown, shown, now: unsavedRecord }, storedRecord.record),
         )
@@ -236,9 +243,9 @@ export function useOpenRecord<Opened extends OpenedRecord>(
       if (!(error instanceof RecordDeletedError)) throw error
       $toast(`原来的${name}已被删除，保存后会新建一份`)
     }
-    // An update of the application may have added fields.
+    // Adds missing keys, because an update of the application may have added fields.
     const blankRecord = { ...form.record }
-    return withChanges(
+    return addUnsavedChanges(
       { ...(opened as Opened), id: undefined, record: { ...blankRecord, ...shown } },
       { ...blankRecord, ...unsavedRecord },
     )
@@ -290,7 +297,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   }
 
   const page = usePage({ show: () => void reloadStored() })
-  // Input would be lost when the record is loaded.
+  // Locks the form, because input would be lost when the record is loaded.
   form.state.locked = true
   void openFromQuery(page.query)
 

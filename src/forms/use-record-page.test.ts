@@ -26,7 +26,7 @@ async function openPage(save = async () => true) {
   return { ...recordPage, record, page }
 }
 
-it('shows the resident of the open record, also after a change', async () => {
+it('shows the record’s resident in the header, also after a change', async () => {
   const { record } = await openPage()
   await vi.waitFor(() => expect(getOpenRecord()?.certNum).toBe('A'))
   record.certNumId = 'B'
@@ -34,13 +34,14 @@ it('shows the resident of the open record, also after a change', async () => {
 })
 
 it('guards unsaved changes while the page is open, also below another page', async () => {
-  const below = await openPage()
-  below.record.weight = '71'
-  const above = await openPage()
-  const changed = () => [below, above].map(({ page }) => findPageGuard(page)?.hasUnsavedChanges())
-  expect(changed()).toEqual([true, false])
-  for (const hooks of above.page.hooks) hooks.unload?.()
-  expect(changed()).toEqual([true, undefined])
+  const lowerPage = await openPage()
+  lowerPage.record.weight = '71'
+  const topPage = await openPage()
+  const getUnsavedStates = () =>
+    [lowerPage, topPage].map(({ page }) => findPageGuard(page)?.hasUnsavedChanges())
+  expect(getUnsavedStates()).toEqual([true, false])
+  for (const hooks of topPage.page.hooks) hooks.unload?.()
+  expect(getUnsavedStates()).toEqual([true, undefined])
 })
 
 it.each([
@@ -49,27 +50,27 @@ it.each([
   ['leaves after discarding the changes', '71', ['secondary'], false, 1],
   ['stays if the changes can’t be saved', '71', ['primary'], false, 0],
   ['stays if the doctor cancels', '71', ['cancel'], true, 0],
-])('%s', async (_, weight, answers, saves, exits) => {
-  const page = await openPage(async () => saves)
+])('%s', async (_, weight, answers, canSave, exitCount) => {
+  const page = await openPage(async () => canSave)
   page.record.weight = weight
   feedback.answers = answers
   const exit = vi.fn()
   await page.leave(exit)
-  expect([exit.mock.calls.length, feedback.answers]).toEqual([exits, []])
+  expect([exit.mock.calls.length, feedback.answers]).toEqual([exitCount, []])
 })
 
 it('waits for a running save when the doctor switches records, and ignores unchanged pages below', async () => {
-  const answered = vi.fn()
-  platform.events.on('app:savedCurrentForm', answered)
-  const below = await openPage(() => Promise.reject(new Error('nothing to save')))
-  let finish = (_saved: boolean) => {}
-  const save = vi.fn(() => new Promise<boolean>((resolve) => (finish = resolve)))
+  const onReply = vi.fn()
+  platform.events.on('app:savedCurrentForm', onReply)
+  const lowerPage = await openPage(() => Promise.reject(new Error('nothing to save')))
+  let finishSave = (_saved: boolean) => {}
+  const save = vi.fn(() => new Promise<boolean>((resolve) => (finishSave = resolve)))
   const { page, saveFormData } = await openPage(save)
-  const tapped = saveFormData()
+  const firstSave = saveFormData()
   platform.events.emit('app:saveCurrentForm')
   await vi.waitFor(() => expect(save).toHaveBeenCalled())
-  finish(true)
-  await tapped
-  await vi.waitFor(() => expect(answered.mock.calls).toEqual([[{ page: page.key, saved: true }]]))
-  expect([save.mock.calls.length, below.saving.value]).toEqual([1, false])
+  finishSave(true)
+  await firstSave
+  await vi.waitFor(() => expect(onReply.mock.calls).toEqual([[{ page: page.key, saved: true }]]))
+  expect([save.mock.calls.length, lowerPage.saving.value]).toEqual([1, false])
 })

@@ -16,7 +16,7 @@ import type { FormState } from './types'
 interface RecordPageOptions {
   /** Returns the values that the doctor can change. */
   record: () => unknown
-  /** Returns the resident of the open record. The header follows it once the record is loaded. */
+  /** Returns the resident of the open record. Once the record is loaded, the header shows this resident. */
   resident?: () => Parameters<typeof setShownResident>[1]
   /** Stores the record. Returns false if that isn't possible, after telling the doctor why. */
   save: () => Promise<boolean>
@@ -41,7 +41,7 @@ export function useRecordPage({
   const settlePendingInputs = providePendingInputs()
   let lastSave = Promise.resolve(false)
 
-  async function saveRecord(): Promise<boolean> {
+  async function runSave(): Promise<boolean> {
     saving.value = true
     state.saving = true
     try {
@@ -61,7 +61,7 @@ export function useRecordPage({
   /** Returns whether the record was saved. Until then, the loading mask keeps the doctor on the page. */
   async function saveFormData(): Promise<boolean> {
     if (saving.value) return false
-    lastSave = withLoadingMask('正在保存…', saveRecord)
+    lastSave = withLoadingMask('正在保存…', runSave)
     return lastSave
   }
 
@@ -112,7 +112,7 @@ export function useRecordPage({
   })
   watch(
     () => (isLoaded.value ? resident?.() : undefined),
-    (shown) => shown && setShownResident(page, shown),
+    (shownResident) => shownResident && setShownResident(page, shownResident),
   )
 
   return {
@@ -120,14 +120,14 @@ export function useRecordPage({
     saving,
     hasUnsavedChanges: snapshot.hasUnsavedChanges,
     saveFormData,
-    /** Called when the record was loaded. Later changes count as unsaved. */
+    /** Call this when the record was loaded or saved. Later changes count as unsaved. */
     captureSnapshot() {
       snapshot.captureSnapshot()
       state.saved = false
       isLoaded.value = true
     },
     leave,
-    /** Waits for inputs that still look up the typed text. For pages that don't save with `saveFormData`. */
+    /** Waits for inputs that still look up the typed text. `saveFormData` does this itself. */
     settlePendingInputs,
   }
 }

@@ -9,7 +9,9 @@ import { type ResidentIdentity, useResidentChange, type ValueSource } from './us
 const LI = { residentName: '李秀英', certNumId: '11010519491231002X', infoNum: 'L1' }
 const WANG = { residentName: '王伟', certNumId: '110119197003150158', infoNum: 'W1' }
 
-it.each<[what: string, origin: ValueSource, height: string, answer: string, settled: boolean, left: object]>([
+it.each<
+  [title: string, source: ValueSource, height: string, answer: string, isConfirmed: boolean, expected: object]
+>([
   [
     'keeps typed values for another resident if the doctor confirms it',
     'typed',
@@ -59,17 +61,17 @@ it.each<[what: string, origin: ValueSource, height: string, answer: string, sett
     { ...WANG, height: '' },
   ],
   ['asks before it reassigns a stored record', 'stored', '165', 'same', true, { ...WANG, height: '165' }],
-])('%s', async (_, origin, height, answer, isConfirmed, expectedRecord) => {
+])('%s', async (_, source, height, answer, isConfirmed, expectedRecord) => {
   const { feedback } = installTestPlatform()
   feedback.answers = answer ? [answer] : []
   const form = useForm({ definition: { cards: [] }, record: { ...LI, height: '165' }, settings: () => ({}) })
-  const loadRecordFor = async (person: ResidentIdentity) => form.load({ ...WANG, ...person, height: '' })
-  const change = effectScope().run(() =>
+  const loadRecordFor = async (resident: ResidentIdentity) => form.load({ ...WANG, ...resident, height: '' })
+  const residentTracker = effectScope().run(() =>
     useResidentChange(form, { name: '随访', residentKeys: ['infoNum'], loadRecordFor }),
   )!
-  change.setBaseline(origin)
+  residentTracker.setBaseline(source)
   form.fill({ ...WANG, height })
-  expect(await change.confirmResident()).toBe(isConfirmed)
+  expect(await residentTracker.confirmResident()).toBe(isConfirmed)
   expect([form.record, feedback.answers]).toEqual([expectedRecord, []])
 })
 
@@ -79,12 +81,12 @@ it('asks about values for a typed name before it opens the existing record of an
   const record = { residentName: '李秀英', certNumId: '', height: '' }
   const form = useForm({ definition: { cards: [] }, record, settings: () => ({}) })
   const loadRecordFor = async () => form.load({ ...WANG, height: '165' })
-  const change = effectScope().run(() =>
+  const residentTracker = effectScope().run(() =>
     useResidentChange(form, { name: '体检', hasRecord: () => true, loadRecordFor }),
   )!
-  change.setBaseline('typed')
+  residentTracker.setBaseline('typed')
   form.fill({ ...WANG, height: '170' })
-  await change.confirmResident()
+  await residentTracker.confirmResident()
   expect([form.record.height, feedback.answers]).toEqual(['165', []])
 })
 
@@ -93,7 +95,7 @@ it('restores the values about a resident who is entered again after a typo', asy
   const record = { ...LI, currentAdd: '东岭村', sex: '2' }
   const form = useForm({ definition: { cards: [] }, record, settings: () => ({}) })
   const residentKeys = ['infoNum', 'currentAdd', 'sex']
-  const change = effectScope().run(() =>
+  const residentTracker = effectScope().run(() =>
     useResidentChange(form, {
       name: '随访',
       residentKeys,
@@ -101,10 +103,10 @@ it('restores the values about a resident who is entered again after a typo', asy
       loadRecordFor: async () => {},
     }),
   )!
-  change.setBaseline('stored')
-  for (const named of [{ residentName: '李秀英1', certNumId: '' }, LI]) {
-    form.fill({ infoNum: '', currentAdd: '', sex: '', ...named })
-    expect(await change.confirmResident()).toBe(true)
+  residentTracker.setBaseline('stored')
+  for (const resident of [{ residentName: '李秀英1', certNumId: '' }, LI]) {
+    form.fill({ infoNum: '', currentAdd: '', sex: '', ...resident })
+    expect(await residentTracker.confirmResident()).toBe(true)
   }
   expect(form.record).toEqual(record)
 })
@@ -112,12 +114,12 @@ it('restores the values about a resident who is entered again after a typo', asy
 it('repeats the warning about an invalid ID number after the resident was changed', async () => {
   const { feedback } = installTestPlatform()
   const form = useForm({ definition: { cards: [] }, record: LI, settings: () => ({}) })
-  const change = effectScope().run(() =>
+  const residentTracker = effectScope().run(() =>
     useResidentChange(form, { name: '随访', loadRecordFor: async () => {} }),
   )!
-  change.setBaseline('copied')
+  residentTracker.setBaseline('copied')
   form.fill({ residentName: '王伟', certNumId: '11010519491231' })
-  await change.confirmResident()
+  await residentTracker.confirmResident()
   expect(feedback.toasts.at(-1)).toBe('已换成王伟的随访\n无效身份证号码，请检查下')
 })
 
@@ -127,7 +129,7 @@ it('fills in values about a resident who is entered late, and keeps entered ones
   const form = useForm({ definition: { cards: [] }, record, settings: () => ({}) })
   const findResidentValues = async () => ({ height: '165', weight: '70', divisionId: 'g1' })
   const onAutoFilled = vi.fn()
-  const change = effectScope().run(() =>
+  const residentTracker = effectScope().run(() =>
     useResidentChange(form, {
       name: '随访',
       findResidentValues,
@@ -135,23 +137,23 @@ it('fills in values about a resident who is entered late, and keeps entered ones
       loadRecordFor: async () => {},
     }),
   )!
-  change.setBaseline('typed')
+  residentTracker.setBaseline('typed')
   form.fill({ certNumId: WANG.certNumId, height: '162' })
-  expect(await change.confirmResident()).toBe(true)
+  expect(await residentTracker.confirmResident()).toBe(true)
   expect(form.record).toMatchObject({ height: '162', weight: '70', divisionId: 'g1' })
   expect(onAutoFilled).toHaveBeenCalledWith({ certNumId: WANG.certNumId, weight: '70', divisionId: 'g1' })
 })
 
-it.each<[named: string, before: object, answers: string[]]>([
+it.each<[when: string, formerResident: object, answers: string[]]>([
   ['first', { residentName: '', certNumId: '' }, []],
   ['instead of another one', LI, ['same']],
-])('opens the existing record of a resident who is entered %s', async (_, before, answers) => {
+])('opens the existing record of a resident who is entered %s', async (_, formerResident, answers) => {
   const { feedback } = installTestPlatform()
   feedback.answers = answers
-  const record = { ...before, height: '', foundOn: '2026-05-06' }
+  const record = { ...formerResident, height: '', foundOn: '2026-05-06' }
   const form = useForm({ definition: { cards: [] }, record, settings: () => ({}) })
   const loadRecordFor = vi.fn()
-  const change = effectScope().run(() =>
+  const residentTracker = effectScope().run(() =>
     useResidentChange(form, {
       name: '专档',
       residentKeys: ['infoNum'],
@@ -159,11 +161,11 @@ it.each<[named: string, before: object, answers: string[]]>([
       loadRecordFor,
     }),
   )!
-  change.setBaseline('typed')
+  residentTracker.setBaseline('typed')
   form.fill({ ...WANG, height: '162' })
-  expect(await change.confirmResident()).toBe(false)
-  const { infoNum, ...named } = WANG
-  expect(loadRecordFor).toHaveBeenCalledExactlyOnceWith(named, { height: '162' })
+  expect(await residentTracker.confirmResident()).toBe(false)
+  const { infoNum, ...identity } = WANG
+  expect(loadRecordFor).toHaveBeenCalledExactlyOnceWith(identity, { height: '162' })
 })
 
 it('ignores the values about a resident if another one was entered during the search', async () => {
@@ -173,27 +175,27 @@ it('ignores the values about a resident if another one was entered during the se
     record: { certNumId: '', height: '' },
     settings: () => ({}),
   })
-  const answers: Record<string, (known: FormRecord) => void> = {}
+  const resolvers: Record<string, (residentValues: FormRecord) => void> = {}
   const findResidentValues = (certNumId: string) =>
     new Promise<FormRecord>((resolve) => {
-      answers[certNumId] = resolve
+      resolvers[certNumId] = resolve
     })
-  const change = effectScope().run(() =>
+  const residentTracker = effectScope().run(() =>
     useResidentChange(form, { name: '随访', findResidentValues, loadRecordFor: async () => {} }),
   )!
-  change.setBaseline('typed')
+  residentTracker.setBaseline('typed')
   form.fill({ certNumId: LI.certNumId })
-  void change.confirmResident()
-  await vi.waitFor(() => expect(answers).toHaveProperty(LI.certNumId))
+  void residentTracker.confirmResident()
+  await vi.waitFor(() => expect(resolvers).toHaveProperty(LI.certNumId))
   form.fill({ certNumId: WANG.certNumId })
-  const settled = change.confirmResident()
-  answers[LI.certNumId]!({ height: '150' })
-  await vi.waitFor(() => answers[WANG.certNumId]!({ height: '175' }))
-  expect([await settled, form.record]).toEqual([true, { certNumId: WANG.certNumId, height: '175' }])
+  const confirmation = residentTracker.confirmResident()
+  resolvers[LI.certNumId]!({ height: '150' })
+  await vi.waitFor(() => resolvers[WANG.certNumId]!({ height: '175' }))
+  expect([await confirmation, form.record]).toEqual([true, { certNumId: WANG.certNumId, height: '175' }])
 })
 
 it.each<
-  [what: string, origin: ValueSource, before: object, chosen: object, answers: string[], dates: string[]]
+  [title: string, source: ValueSource, former: object, entered: object, answers: string[], dates: string[]]
 >([
   ['updates the dates if the page was opened last year', 'typed', {}, {}, [], ['2027-01-02', '2027-04-02']],
   [
@@ -213,7 +215,7 @@ it.each<
     ['same'],
     ['2026-12-31', ''],
   ],
-])('%s', async (_, origin, before, chosen, answers, dates) => {
+])('%s', async (_, source, formerResident, enteredValues, answers, expectedDates) => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 11, 31, 17) })
   onTestFinished(() => void vi.useRealTimers())
   installTestPlatform().feedback.answers = answers
@@ -226,18 +228,18 @@ it.each<
   const record = {
     residentName: '',
     certNumId: '',
-    ...before,
+    ...formerResident,
     visitDay: '2026-12-31',
     nextDay: '',
     height: '',
   }
   const form = useForm({ definition, record, settings: () => ({}) })
-  const change = effectScope().run(() =>
+  const residentTracker = effectScope().run(() =>
     useResidentChange(form, { name: '随访', loadRecordFor: async () => {} }),
   )!
-  change.setBaseline(origin)
+  residentTracker.setBaseline(source)
   vi.setSystemTime(new Date(2027, 0, 2, 8))
-  form.fill({ ...WANG, ...chosen })
-  expect(await change.confirmResident()).toBe(true)
-  expect([form.record.visitDay, form.record.nextDay]).toEqual(dates)
+  form.fill({ ...WANG, ...enteredValues })
+  expect(await residentTracker.confirmResident()).toBe(true)
+  expect([form.record.visitDay, form.record.nextDay]).toEqual(expectedDates)
 })

@@ -35,7 +35,7 @@ export interface ResidentChange {
   name: string
   /** The keys of further values about the resident, such as the address. They change together with the resident. */
   residentKeys?: readonly string[]
-  /** Ignores a name without an ID number. */
+  /** Ignores a typed name until an ID number is entered, too. */
   needsNumber?: boolean
   /** Returns values about the resident that are already on the device. */
   findResidentValues?: (certNumId: string) => Promise<FormRecord>
@@ -70,9 +70,9 @@ export function isOtherResident(one: ResidentIdentity, other: ResidentIdentity):
 }
 
 /** Returns whether only a typo in the ID number was corrected. */
-const isTypoCorrection = (before: ResidentIdentity, now: ResidentIdentity) =>
-  before.residentName === now.residentName &&
-  isEqualExceptTypos(normalizeIdNumber(before.certNumId), normalizeIdNumber(now.certNumId))
+const isTypoCorrection = (formerResident: ResidentIdentity, newResident: ResidentIdentity) =>
+  formerResident.residentName === newResident.residentName &&
+  isEqualExceptTypos(normalizeIdNumber(formerResident.certNumId), normalizeIdNumber(newResident.certNumId))
 
 const formatIdentity = ({ residentName, certNumId }: ResidentIdentity) =>
   residentName && certNumId ? `${residentName}（${certNumId}）` : residentName || certNumId
@@ -82,28 +82,28 @@ export const notifyRecordFound = (name: string, { residentName, certNumId }: Res
 
 function askAboutResidentChange(
   name: string,
-  before: ResidentIdentity,
-  now: ResidentIdentity,
-  origin: ValueSource,
+  formerResident: ResidentIdentity,
+  newResident: ResidentIdentity,
+  valueSource: ValueSource,
 ) {
-  const isStored = origin === 'stored'
+  const isStored = valueSource === 'stored'
   const newRecordOption = {
     answer: 'new',
-    label: `为${now.residentName || now.certNumId}新建${name}`,
+    label: `为${newResident.residentName || newResident.certNumId}新建${name}`,
     tip: isStored ? `已保存的${name}不变` : '刚才填写的内容不保留',
     tone: isStored ? 'primary' : 'warning',
   } as const
   const reassignOption = {
     answer: 'same',
     label: isStored ? `更正原来的${name}` : '保留填写的内容',
-    tip: `改到${formatIdentity(now)}名下`,
+    tip: `改到${formatIdentity(newResident)}名下`,
     tone: isStored ? 'warning' : 'primary',
   } as const
   return platform.feedback.decide<'new' | 'same'>({
     badge: '⚠️',
     title: '居民已更换',
-    content: `${isStored ? '已保存' : '已填写'}的${name}是${formatIdentity(before)}的，现在选择的是${formatIdentity(now)}`,
-    options: origin === 'copied' ? [newRecordOption] : [newRecordOption, reassignOption],
+    content: `${isStored ? '已保存' : '已填写'}的${name}是${formatIdentity(formerResident)}的，现在选择的是${formatIdentity(newResident)}`,
+    options: valueSource === 'copied' ? [newRecordOption] : [newRecordOption, reassignOption],
   })
 }
 
@@ -133,7 +133,8 @@ export function useResidentChange(
    * them.
    */
   const residentsByIdNumber = new Map<string, FormRecord>()
-  let baseline: FormRecord = {}
+  /** The other values, as opened or last saved. */
+  let baselineContent: FormRecord = {}
   let valueSource: ValueSource = 'typed'
   let baselineDay = today()
 
@@ -145,12 +146,12 @@ export function useResidentChange(
   /** Called when a record was opened or saved. */
   function setBaseline(source: ValueSource): void {
     rememberResident()
-    baseline = getContent()
+    baselineContent = getContent()
     valueSource = source
     baselineDay = today()
   }
 
-  const getEditedContent = () => getChanges(baseline, getContent())
+  const getEditedContent = () => getChanges(baselineContent, getContent())
 
   /**
    * Changes the dates of a new record to today, if the page was opened on an earlier day. Dates that the doctor has
@@ -159,13 +160,13 @@ export function useResidentChange(
   function updateDates(): void {
     const [currentDay, contentBefore] = [today(), getContent()]
     if (valueSource === 'stored' || baselineDay === currentDay) return
-    for (const [key, value] of Object.entries(baseline)) {
+    for (const [key, value] of Object.entries(baselineContent)) {
       if (value !== baselineDay || form.record[key] !== baselineDay) continue
       form.fill({ [key]: currentDay })
       findField(form.definition, key)?.field.on?.change?.(form, currentDay, { [key]: baselineDay })
     }
     const updatedDates = getChanges(contentBefore, getContent())
-    baseline = { ...baseline, ...updatedDates }
+    baselineContent = { ...baselineContent, ...updatedDates }
     baselineDay = currentDay
     onAutoFilled?.(updatedDates)
   }
@@ -174,7 +175,7 @@ export function useResidentChange(
    * Returns the entered values to transfer to another record. Both values of a pair belong together. Carried-over values
    * are omitted, because that record has better ones.
    */
-  function getEnteredValues(): FormRecord {
+  function getValuesToTransfer(): FormRecord {
     const isEntered = ([key, value]: [string, unknown]) =>
       !isEmptyFor.required(value) && form.origins[key]?.day === undefined
     const keys = Object.entries(getEditedContent())
@@ -197,15 +198,17 @@ export function useResidentChange(
       },
     )
     if (form.record.certNumId !== certNumId || (!hasExistingRecord && valueSource !== 'found')) return false
-    const enteredValues = getEnteredValues()
+    const enteredValues = getValuesToTransfer()
     await loadRecordFor(resident, enteredValues)
     // Entered values count as changes, even if the stored record has the same ones.
-    baseline = Object.fromEntries(Object.entries(getContent()).filter(([key]) => !(key in enteredValues)))
+    baselineContent = Object.fromEntries(
+      Object.entries(getContent()).filter(([key]) => !(key in enteredValues)),
+    )
     if (hasExistingRecord) notifyRecordFound(name, resident)
     return hasExistingRecord
   }
 
-  /** The doctor may have entered another resident during a search. That one is checked next. */
+  /** During the search, the doctor may have entered another resident, who is checked next. */
   const isStillEntered = ({ certNumId }: ResidentIdentity) =>
     getResidentIdentity(form.record).certNumId === certNumId
 
@@ -227,7 +230,7 @@ export function useResidentChange(
       Object.entries(residentValues).filter(([key]) => !(key in editedContent)),
     )
     form.fill(values, carryOverFromArchive(form.definition, values).origins)
-    baseline = { ...baseline, ...values }
+    baselineContent = { ...baselineContent, ...values }
     onAutoFilled?.({ ...getResidentValues(), ...values })
     return true
   }
@@ -239,6 +242,7 @@ export function useResidentChange(
     form.fill(Object.fromEntries(lostKeys.map((key) => [key, formerValues[key]])))
   }
 
+  /** Returns false if the doctor has cancelled, or another record was opened. */
   async function checkResident(): Promise<boolean> {
     const [formerResident, enteredResident] = [
       getResidentIdentity(confirmedResident),
@@ -246,7 +250,7 @@ export function useResidentChange(
     ]
     if (needsNumber && !enteredResident.certNumId) return true
     if (!formerResident.residentName && !formerResident.certNumId) updateDates()
-    // If a different name was entered first, the doctor is asked below whose values these are.
+    // If another name was entered first, the doctor is asked below whose values these are.
     if (!formerResident.certNumId && !isOtherResident(formerResident, enteredResident)) {
       if (await openExistingRecord(enteredResident)) return false
       if (!(await fillResidentValues(enteredResident))) return true

@@ -77,10 +77,10 @@ async function openPage(
       save,
     })
   const app = createApp({}).provide(stackedPageKey, page)
-  const record = app.runWithContext(() => effectScope().run(openRecord)!)
-  await vi.waitFor(() => expect(record.loading.value).toBe(false))
+  const residentRecord = app.runWithContext(() => effectScope().run(openRecord)!)
+  await vi.waitFor(() => expect(residentRecord.loading.value).toBe(false))
   const showPageAgain = () => page.hooks.map((hooks) => hooks.show?.())
-  return { ...record, form, row, save, showPageAgain, visibility, guard: findPageGuard(page)! }
+  return { ...residentRecord, form, row, save, showPageAgain, visibility, guard: findPageGuard(page)! }
 }
 
 it('reads the stored record again when the doctor returns to the page, and keeps unsaved changes', async () => {
@@ -103,20 +103,20 @@ it('reads the stored record again when the doctor returns to the page, and keeps
 })
 
 it('locks the form until the record is loaded', async () => {
-  const locked: unknown[] = []
-  const duringOpening = async ({ state }: Form) => void locked.push(state.locked)
+  const lockedStates: unknown[] = []
+  const duringOpening = async ({ state }: Form) => void lockedStates.push(state.locked)
   const { form } = await openPage({ name: '李秀英' }, { duringOpening })
-  expect([...locked, form.state.locked]).toEqual([true, false])
+  expect([...lockedStates, form.state.locked]).toEqual([true, false])
 })
 
-it('closes if the record was deleted before it could be opened', async () => {
-  const routes = () => platform.navigation.pages().map(({ route }) => route)
+it('closes the page if the record was deleted before it could be opened', async () => {
+  const getRoutes = () => platform.navigation.pages().map(({ route }) => route)
   await openPage(undefined)
-  await vi.waitFor(() => expect(routes()).toEqual(['pages/list']))
+  await vi.waitFor(() => expect(getRoutes()).toEqual(['pages/list']))
   // The page stays open below one that the doctor has opened meanwhile.
   await openPage(undefined, { duringOpening: () => platform.navigation.open('/pages/other') })
   await new Promise((resolve) => setTimeout(resolve))
-  expect(routes()).toEqual(['pages/list', 'pages/record', 'pages/other'])
+  expect(getRoutes()).toEqual(['pages/list', 'pages/record', 'pages/other'])
 })
 
 it('shows the tab with the first validation error', async () => {
@@ -125,7 +125,7 @@ it('shows the tab with the first validation error', async () => {
   expect(form.errors).toEqual({ disease: '疾病不能为空' })
 })
 
-it('keeps values as unsaved that were typed during an interim save', async () => {
+it('counts values that are typed during an interim save as unsaved', async () => {
   const duringSave = (record: FormRecord) => {
     record.name = '李秀兰'
   }
@@ -178,20 +178,20 @@ it('warns about an invalid ID number, but keeps it', async () => {
   expect(feedback.toasts).toEqual(['无效身份证号码，请检查下'])
 })
 
-const RESIDENT = { name: '李秀英', phone: '139', disease: '无' }
+const RESIDENT_RECORD = { name: '李秀英', phone: '139', disease: '无' }
 
-it.each<[what: string, isNew: boolean, byThen: FormRecord | undefined, record: FormRecord, id?: number]>([
-  ['a new record', true, { name: '' }, { ...RESIDENT, phone: '138' }],
+it.each<[what: string, isNew: boolean, stored: FormRecord | undefined, expected: FormRecord, id?: number]>([
+  ['a new record', true, { name: '' }, { ...RESIDENT_RECORD, phone: '138' }],
   [
     'a record that was changed meanwhile',
     false,
-    { ...RESIDENT, name: '李秀兰' },
-    { ...RESIDENT, name: '李秀兰', phone: '138' },
+    { ...RESIDENT_RECORD, name: '李秀兰' },
+    { ...RESIDENT_RECORD, name: '李秀兰', phone: '138' },
     7,
   ],
-  ['a deleted record as a new one', false, undefined, { ...RESIDENT, phone: '138' }],
-])('restores %s after the device has closed the application', async (_, isNew, byThen, record, id) => {
-  const closedPage = await openPage(RESIDENT, { isNew })
+  ['a deleted record as a new one', false, undefined, { ...RESIDENT_RECORD, phone: '138' }],
+])('restores %s after the device has closed the application', async (_, isNew, stored, expected, id) => {
+  const closedPage = await openPage(RESIDENT_RECORD, { isNew })
   closedPage.visibility.emit('hide')
   expect(readInterruptedForms()).toEqual([])
   closedPage.form.fill({ phone: '138' })
@@ -201,15 +201,15 @@ it.each<[what: string, isNew: boolean, byThen: FormRecord | undefined, record: F
   closedPage.visibility.emit('show')
   expect(readInterruptedForms()).toEqual([interrupted])
 
-  const { form, id: openId, guard } = await openPage(byThen, { isNew, query: { interrupted } })
-  expect([form.record, openId.value, guard.hasUnsavedChanges()]).toEqual([record, id, true])
+  const { form, id: openId, guard } = await openPage(stored, { isNew, query: { interrupted } })
+  expect([form.record, openId.value, guard.hasUnsavedChanges()]).toEqual([expected, id, true])
   expect(form.state.begins).toEqual(['hypertension'])
 })
 
 it('stores unsaved changes regularly until they are saved or discarded', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  const { form, saveFormData, guard } = await openPage(RESIDENT)
+  const { form, saveFormData, guard } = await openPage(RESIDENT_RECORD)
   const readChangesAfter = async (ms: number) => {
     await vi.advanceTimersByTimeAsync(ms)
     return readInterruptedForms().map(({ changes }) => changes.record)
@@ -230,16 +230,16 @@ it('stores unsaved changes regularly until they are saved or discarded', async (
   expect(await readChangesAfter(0)).toEqual([])
 })
 
-it('keeps earlier readings valid when it opens the existing record of a resident entered later', async () => {
-  const { form } = await openPage({}, { isNew: true, existingRecord: { ...RESIDENT, certNumId: 'A' } })
+it('keeps earlier readings valid when it opens the existing record of a resident who is entered late', async () => {
+  const { form } = await openPage({}, { isNew: true, existingRecord: { ...RESIDENT_RECORD, certNumId: 'A' } })
   form.fill({ certNumId: 'A' })
   form.state.named = {}
-  await vi.waitFor(() => expect(form.record).toMatchObject(RESIDENT))
+  await vi.waitFor(() => expect(form.record).toMatchObject(RESIDENT_RECORD))
   expect(form.state.residentSince).toBeUndefined()
 })
 
 it('keeps the interrupted form if the doctor leaves before it is restored', async () => {
-  const { form, visibility } = await openPage(RESIDENT)
+  const { form, visibility } = await openPage(RESIDENT_RECORD)
   form.fill({ phone: '138' })
   visibility.emit('hide')
   const interrupted = readInterruptedForms()[0]!
@@ -247,7 +247,7 @@ it('keeps the interrupted form if the doctor leaves before it is restored', asyn
     platform.storage.set(interrupted.key, interrupted)
     await platform.navigation.back()
   }
-  await openPage(RESIDENT, { query: { interrupted }, duringOpening })
+  await openPage(RESIDENT_RECORD, { query: { interrupted }, duringOpening })
   await new Promise((resolve) => setTimeout(resolve))
   expect(readInterruptedForms()).toContainEqual(interrupted)
 })

@@ -1,11 +1,12 @@
 /**
  * The page of a record about one resident. It combines `useRecordPage`, `useOpenRecord` and `useResidentChange`:
- * - Opening: `open` → `showRecord` → `onLoaded` → `setBaseline` → `onReady`. An unsaved form that the device has closed is
- *   opened by `restoreInterrupted`, and ends with `onRestored`.
+ * - Opening: `open` → `showRecord` → `onLoaded` → `setBaseline` → `onReady`. After the device has closed the
+ *   application, `restoreInterrupted` opens the unsaved form, and `onRestored` runs instead of `onReady`.
+ * - Returning from another page: `reloadStored` reads the stored record again → `onShownAgain`.
  * - Changing the resident: `confirmResident` checks whose record it is → the values stay, or `openFor` → `showRecord`.
- * - Changing other values: their field handlers run, and `autosave` stores the unsaved form at regular intervals.
+ * - Changing other values: their field handlers run, and `autosave` stores the unsaved form every 20 seconds.
  * - Saving: `saveFormData` → `settleInputs` → `validate` → `confirm` → `save` → `setBaseline` → `onSaved`.
- * - Leaving: the page's guard asks about unsaved changes → `saveFormData` or `dropChanges` → `unload`.
+ * - Leaving: `confirmLeaving` asks about unsaved changes → `saveFormData` or `dropChanges` → `unload`.
  */
 import { ref } from 'vue'
 import { errorText, translateError } from '@/common/errors'
@@ -117,7 +118,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   function onRestored(interrupted: InterruptedForm): void {
     tab.value = interrupted.tab
     reopenPopups(page, interrupted.popups)
-    // The popups aren't open yet, so their content is passed on.
+    // Passes the popups' content, because it can't be read before they are open.
     autosave.store(captureUnsavedForm(interrupted.popups))
     deleteInterruptedForm(interrupted)
   }
@@ -162,8 +163,8 @@ export function useResidentRecord<Opened extends OpenedRecord>({
       message = successMessage ?? saveMessage ?? '保存成功'
       // Values that were typed during the save are still unsaved.
       const changesDuringSave = getChanges(recordToSave, getRecordToSave())
-      const storedEntries = Object.entries({ ...record, ...changesDuringSave })
-      form.fill(Object.fromEntries(storedEntries.filter(([key, value]) => form.record[key] !== value)))
+      const latestEntries = Object.entries({ ...record, ...changesDuringSave })
+      form.fill(Object.fromEntries(latestEntries.filter(([key, value]) => form.record[key] !== value)))
       openRecord.setBaseline({ id, read, shown: { ...recordToSave, ...record } })
       if (Object.keys(changesDuringSave).length) autosave.store()
       else {
@@ -178,7 +179,8 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     const { done, failed } = (await onSaved?.(form.record)) ?? { done: [], failed: [] }
     const messages = [...done, ...failed, failed.length ? `${name}已保存` : message].filter(Boolean)
     if (messages.length) $toast(messages.join('\n'))
-    // The page stays open, so that the next save can repeat the failed steps.
+    // The record is saved, so lists have to show it. The page stays open, so that the next save can repeat the failed
+    // steps.
     if (failed.length) platform.events.emit('refresh', { refresh: true })
     return !failed.length
   }
@@ -195,7 +197,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   /** The open record is a new one that was opened automatically after a save. */
   let isOpenedAfterSave = false
 
-  /** Saves the record and opens a new one for the next resident. Returns false if nothing was saved. */
+  /** Saves the record and opens a new one for the next resident. Returns false if the open record stays. */
   async function saveAndOpenNext(createNext: () => Opened): Promise<boolean> {
     // Ignores the second tap of a double tap, which would save the new record.
     if (
@@ -219,7 +221,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     tab,
     saveAndOpenNext,
     validate,
-    /** Saves the record because another step needs it. Returns whether it was saved. */
+    /** Saves the record because another step needs it. Returns false if the save or one of its further steps fails. */
     saveInterim: (options?: InterimSaveOptions) => withLoadingMask('正在保存…', () => queueSave(options)),
   }
 }

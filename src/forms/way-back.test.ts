@@ -46,7 +46,7 @@ const selectSmokes = (code: string) => (form: Form) => form.set(smokes!, 'smokes
 const selectEveryDay = (code: string) => (form: Form) => form.set(everyDay!, 'everyDay', code, 'change')
 const saveForm = (form: Form) => form.undoEntries.clear()
 
-it.each<[title: string, steps: ((form: Form) => void)[], left: object]>([
+it.each<[title: string, steps: ((form: Form) => void)[], expectedValues: object]>([
   ['fills in the verdict for a value', [enterGlucose('9')], { verdict: '高' }],
   [
     'restores the former verdict when the value is deleted',

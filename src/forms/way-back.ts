@@ -15,7 +15,10 @@ import {
 const pickValues = (source: FormRecord, keys: readonly string[]): FormRecord =>
   Object.fromEntries(keys.map((key) => [key, source[key] ?? '']))
 
-/** Returns whether the value is a measurement. Texts don't count, because the same text again is no new result. */
+/**
+ * Returns whether the value is a measured number or choice. Texts are excluded, because typing the same text again is no
+ * new measurement.
+ */
 const isMeasurement = (definition: FormDefinition, key: string) =>
   getValueNature(definition, key) === 'measured' && findField(definition, key)?.field.kind !== 'text'
 
@@ -35,26 +38,26 @@ const isOutdated = (
 export function withUndo(
   keys: readonly string[],
   from: readonly string[],
-  replace: FieldHandler,
+  overwrite: FieldHandler,
 ): FieldHandler {
   const handler: FieldHandler = (form, value, before) => {
-    if (!before) return replace(form, value)
+    if (!before) return overwrite(form, value)
     const { record, origins, undoEntries } = form
     const undoEntry = undoEntries.get(handler)
     const canUndo = undoEntry && keys.every((key) => isSameValue(record[key], undoEntry.written[key]))
     const formerState = canUndo ? undoEntry : { record: { ...record, ...before }, origins: { ...origins } }
     if (canUndo) form.fill(pickValues(formerState.record, keys), formerState.origins)
     const hasSourceChanged = from.some((key) => !isSameValue(record[key], formerState.record[key]))
-    if (hasSourceChanged || isOutdated(form, keys, from)) replace(form, value, formerState.record)
+    if (hasSourceChanged || isOutdated(form, keys, from)) overwrite(form, value, formerState.record)
     undoEntries.set(handler, { ...formerState, from, written: pickValues(record, keys) })
   }
   return handler
 }
 
-/** Clears the fields when the answer makes them inapplicable. Correcting the answer restores them. */
-export const clearFieldsWhile = (answer: FormCondition, ...keys: readonly string[]): FieldHandler =>
-  withUndo(keys, getConditionKeys(answer), (form) => {
-    if (form.holds(answer)) form.fill(pickValues({}, keys))
+/** Creates a field handler that clears the fields while the condition is met. Correcting the answer restores them. */
+export const clearFieldsWhile = (condition: FormCondition, ...keys: readonly string[]): FieldHandler =>
+  withUndo(keys, getConditionKeys(condition), (form) => {
+    if (form.holds(condition)) form.fill(pickValues({}, keys))
   })
 
 export const combineHandlers =

@@ -19,27 +19,27 @@ export const pressureField = <K extends string>(
 
 type PressureMaximums = readonly [systolic: number, diastolic: number]
 
-const DEFAULT_MAXIMUMS: PressureMaximums = [220, 160]
+const DEFAULT_PRESSURE_MAXIMUMS: PressureMaximums = [220, 160]
 
 /** For forms that only record the blood pressure, so that the values of an emergency can be saved, too. */
-export const WIDE_PRESSURE_LIMITS: PressureMaximums = [300, 200]
+export const WIDE_PRESSURE_MAXIMUMS: PressureMaximums = [300, 200]
 
-const systolicRule = (highest: number) => numberWithin(50, highest, `收缩压要在50-${highest}`)
-const diastolicRule = (highest: number) => numberWithin(40, highest, `舒张压要在40-${highest}`)
+const systolicRule = (maximum: number) => numberWithin(50, maximum, `收缩压要在50-${maximum}`)
+const diastolicRule = (maximum: number) => numberWithin(40, maximum, `舒张压要在40-${maximum}`)
 
 /** For forms in which the blood pressure may be missing. */
 export const optionalPressureRules = (
   [systolic, diastolic]: PressureKeys<string>,
-  highest = DEFAULT_MAXIMUMS,
+  maximums = DEFAULT_PRESSURE_MAXIMUMS,
 ): ValidationRules => ({
-  [systolic]: systolicRule(highest[0]),
-  [diastolic]: diastolicRule(highest[1]),
+  [systolic]: systolicRule(maximums[0]),
+  [diastolic]: diastolicRule(maximums[1]),
 })
 
 export const pressureRules = (
   [systolic, diastolic]: PressureKeys<string>,
-  highest = DEFAULT_MAXIMUMS,
+  maximums = DEFAULT_PRESSURE_MAXIMUMS,
 ): ValidationRules => ({
-  [systolic]: [required('收缩压不能为空'), systolicRule(highest[0])],
-  [diastolic]: [required('舒张压不能为空'), diastolicRule(highest[1])],
+  [systolic]: [required('收缩压不能为空'), systolicRule(maximums[0])],
+  [diastolic]: [required('舒张压不能为空'), diastolicRule(maximums[1])],
 })

@@ -18,10 +18,10 @@ export const createBodyMassIndexHandler = (
   heightKey = 'height',
 ): FieldHandler =>
   combineHandlers(
-    Object.entries(indexKeys).map(([weight, key]) =>
-      withUndo([key], [...Object.keys(indexKeys), heightKey], (form) => {
-        const index = getBodyMassIndex(form.record[weight], form.record[heightKey])
-        if (index) fillDerivedValues(form, [weight, heightKey], { [key]: index })
+    Object.entries(indexKeys).map(([weightKey, indexKey]) =>
+      withUndo([indexKey], [...Object.keys(indexKeys), heightKey], (form) => {
+        const index = getBodyMassIndex(form.record[weightKey], form.record[heightKey])
+        if (index) fillDerivedValues(form, [weightKey, heightKey], { [indexKey]: index })
       }),
     ),
   )

@@ -38,8 +38,8 @@ function describeValues(reading: AnyReading): string {
 }
 
 /**
- * Returns whether readings are filled in without a question. This requires a record of today that wasn't saved since it
- * was opened.
+ * Returns whether readings can be filled in without a question: the record is of today, and the doctor hasn't saved it
+ * since opening it.
  */
 function acceptsReadings({ record, state }: Form): boolean {
   const day = parseDay(record.followupDate || state.day)
@@ -47,29 +47,26 @@ function acceptsReadings({ record, state }: Form): boolean {
 }
 
 /**
- * Delays readings during a save, while an earlier record is shown, and while the doctor is asked whose record it is. If
- * the resident may have changed meanwhile, the reading no longer counts as certain.
+ * Returns a handler that delays readings during a save, while the form is locked, and while the doctor is asked whose
+ * record it is. If the resident may have changed meanwhile, the reading no longer counts as certain.
  */
-function delayWhileBusy<Reading>(
-  form: Form,
-  onReading: (reading: Reading, isResidentCertain: boolean) => void,
-) {
+function delayWhileBusy<Reading>(form: Form, onReading: (reading: Reading, isFromResident: boolean) => void) {
   const { state } = form
   const isBusy = () => state.locked === true || state.saving === true || state.undecided === true
-  /** The last reading that certainly belongs to the resident, and the last one that may not. */
-  const pendingReadings = new Map<boolean, () => void>()
+  /** The handlers of the last reading that certainly belongs to the resident, and of the last one that may not. */
+  const pendingHandlers = new Map<boolean, () => void>()
   watch(isBusy, (busy) => {
     if (busy) return
-    const handlers = [...pendingReadings.values()]
-    pendingReadings.clear()
+    const handlers = [...pendingHandlers.values()]
+    pendingHandlers.clear()
     for (const handler of handlers) handler()
   })
-  return (reading: Reading, isResidentCertain: boolean) => {
-    if (!isBusy()) return onReading(reading, isResidentCertain)
+  return (reading: Reading, isFromResident: boolean) => {
+    if (!isBusy()) return onReading(reading, isFromResident)
     const { residentSince, undecided } = state
-    if (!pendingReadings.size && !state.saving && !undecided) $toast('已收到测量值，返回当前随访后填入')
-    pendingReadings.set(isResidentCertain, () =>
-      onReading(reading, isResidentCertain && !undecided && residentSince === state.residentSince),
+    if (!pendingHandlers.size && !state.saving && !undecided) $toast('已收到测量值，返回当前随访后填入')
+    pendingHandlers.set(isFromResident, () =>
+      onReading(reading, isFromResident && !undecided && residentSince === state.residentSince),
     )
   }
 }
@@ -78,8 +75,8 @@ function delayWhileBusy<Reading>(
 const CLOCK_TOLERANCE_MS = 60_000
 
 /**
- * Returns a function that suggests a reading beside its field, because it may belong to another resident. Only the
- * latest reading is suggested.
+ * Returns a function that suggests a reading beside its field, because it may belong to another resident. Ignores
+ * readings that are older than the current suggestion.
  */
 function createSuggester(form: Form) {
   let lastSuggestion: { key: string; measuredAt: number } | undefined
@@ -91,9 +88,9 @@ function createSuggester(form: Form) {
       for (const key of Object.keys(form.suggestions)) delete form.suggestions[key]
     },
   )
-  return (reading: AnyReading, record: FormRecord, take: () => void) => {
-    const [key] = Object.keys(record)
-    const isAlreadyEntered = Object.entries(record).every(
+  return (reading: AnyReading, values: FormRecord, take: () => void) => {
+    const [key] = Object.keys(values)
+    const isAlreadyEntered = Object.entries(values).every(
       ([key, value]) => Number(form.record[key]) === Number(value),
     )
     const { devType, measuredAt } = reading
@@ -107,8 +104,8 @@ function createSuggester(form: Form) {
   }
 }
 
-/** Tells `useReadings` whose record is open, and since when. */
-const getResidentInfo = ({ record, state }: Form) => ({
+/** Returns the resident of the open record for `useReadings`, and since when the form is about this resident. */
+const getPageResident = ({ record, state }: Form) => ({
   resident: () => String(record.certNumId ?? ''),
   since: () => Number(state.residentSince ?? 0),
 })
@@ -124,25 +121,25 @@ function useFormReadings<Type extends ReadingType>(
   suggest = createSuggester(form),
   enterValues = form.enterValues,
 ): void {
-  const onReading = (reading: DeviceReading<Type>, isResidentCertain: boolean) => {
-    const record = toRecord(reading)
+  const onReading = (reading: DeviceReading<Type>, isFromResident: boolean) => {
+    const values = toRecord(reading)
     const issues = 'issues' in reading ? reading.issues : []
     const origin = [describeReading(reading.devType, reading.measuredAt), ...issues].join('；')
-    const fillIn = () => enterValues(record, origin)
-    const canOverwrite = !Object.keys(record).some(form.isTyped)
-    if (isResidentCertain && canOverwrite && acceptsReadings(form)) fillIn()
-    else suggest(reading, record, fillIn)
+    const fillIn = () => enterValues(values, origin)
+    const canOverwrite = !Object.keys(values).some(form.isTyped)
+    if (isFromResident && canOverwrite && acceptsReadings(form)) fillIn()
+    else suggest(reading, values, fillIn)
   }
-  useReadings(devices, delayWhileBusy(form, onReading), getResidentInfo(form))
+  useReadings(devices, delayWhileBusy(form, onReading), getPageResident(form))
 }
 
-interface PressureKeys {
+interface PressureReadingKeys {
   highPressure?: string
   lowPressure?: string
   heart?: string
 }
 
-/** In a busy room, so many residents may be measured before the doctor opens the next form. */
+/** In a busy room, this many residents may be measured before the doctor opens the next form. */
 const MAX_REPLACED_READINGS = 3
 
 /**
@@ -175,16 +172,19 @@ function replaceReading(
 /**
  * Fills in blood pressure and pulse. `pressureKeys` is a function if the keys depend on what the form already contains.
  */
-export function usePressureReadings(form: Form, pressureKeys: PressureKeys | (() => PressureKeys)): void {
+export function usePressureReadings(
+  form: Form,
+  pressureKeys: PressureReadingKeys | (() => PressureReadingKeys),
+): void {
   const getKeys = () => (typeof pressureKeys === 'function' ? pressureKeys() : pressureKeys)
   const toRecord = (reading: MeasuredValues['YUWELL-BPM']) => {
     const keys = getKeys()
-    const valueNames = Object.keys(keys) as (keyof PressureKeys)[]
+    const valueNames = Object.keys(keys) as (keyof PressureReadingKeys)[]
     // A pulse that the doctor has typed isn't replaced by that of the blood pressure monitor.
     const namesToFill = valueNames.filter(
-      (value) => reading[value] && !(value === 'heart' && form.isTyped(String(keys.heart))),
+      (valueName) => reading[valueName] && !(valueName === 'heart' && form.isTyped(String(keys.heart))),
     )
-    return Object.fromEntries(namesToFill.map((value) => [keys[value], String(reading[value])]))
+    return Object.fromEntries(namesToFill.map((valueName) => [keys[valueName], String(reading[valueName])]))
   }
   const enterPressure: Form['enterValues'] = (values, origin) => {
     const { highPressure, lowPressure, heart } = getKeys()
@@ -232,12 +232,12 @@ export function useLungTestReadings(
   toRecord: (test: CopdLungFunctionRecord) => Promise<FormRecord>,
 ) {
   const doubtfulTest = shallowRef<CopdLungFunctionRecord>()
-  const onTest = async (test: CopdLungFunctionRecord, isResidentCertain: boolean) => {
-    if (!isResidentCertain) doubtfulTest.value = test
-    if (!isResidentCertain || !acceptsReadings(form))
+  const onTest = async (test: CopdLungFunctionRecord, isFromResident: boolean) => {
+    if (!isFromResident) doubtfulTest.value = test
+    if (!isFromResident || !acceptsReadings(form))
       return $toast(`收到${getDeviceName('COPD-RESP')}的测量值，请核对后点“使用当前数据”`)
     form.enterValues(await toRecord(test), describeReading('COPD-RESP', test.timestamp))
   }
-  useLungTests(delayWhileBusy(form, onTest), getResidentInfo(form))
+  useLungTests(delayWhileBusy(form, onTest), getPageResident(form))
   return doubtfulTest
 }

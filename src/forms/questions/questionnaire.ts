@@ -19,7 +19,7 @@ export interface Question {
   /** Shown before the title. */
   number?: number
   title: string
-  /** Describe the lowest and the highest score. Shown instead of the title. */
+  /** Texts for the lowest and the highest score, shown instead of the title. */
   ends?: readonly [string, string]
   options: readonly Answer[]
 }
@@ -65,12 +65,12 @@ export const createQuestionFields = (questions: readonly Question[]): SingleChoi
     wide: true,
   }))
 
-const findAnswer = ({ options }: Question, chosen: unknown): Answer | undefined =>
-  options.find((answer) => getAnswerCode(answer) === String(chosen))
+const findAnswer = ({ options }: Question, code: unknown): Answer | undefined =>
+  options.find((answer) => getAnswerCode(answer) === String(code))
 
 /** Returns the values to store for the selected answer. Empty if the question has no such answer. */
-export function getAnswerValues(question: Question, chosen: unknown): FormRecord {
-  const answer = findAnswer(question, chosen)
+export function getAnswerValues(question: Question, code: unknown): FormRecord {
+  const answer = findAnswer(question, code)
   return answer ? { [question.key]: answer.value ?? answer.score, ...answer.also } : {}
 }
 
@@ -78,8 +78,8 @@ export const findUnansweredQuestions = (questions: readonly Question[], record: 
   questions.filter(({ key }) => isBlank(record[key]))
 
 /**
- * If the question has no such answer, as in records with an older version of the question, the stored number is used as
- * the score. A missing answer scores 0.
+ * Returns the score of the stored answer. If the question has no such answer, as in records with an older version of the
+ * question, the stored number is the score. A missing answer scores 0.
  */
 export const getScore = (question: Question, record: FormRecord): number => {
   const storedAnswer = record[question.key]

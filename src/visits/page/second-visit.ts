@@ -2,7 +2,7 @@
 import { isEmptyFor } from '@/common/emptiness'
 import { isSettingOn } from '@/config/settings'
 import { getMissingFields } from '@/forms/checks'
-import { getAnswerConditions, getConditionKeys, omitInapplicableValues } from '@/forms/conditions'
+import { getConditionKeys, getFieldConditions, omitInapplicableValues } from '@/forms/conditions'
 import { type CarriedOverValues, findDateKey, getEnteredValues, getValueNature } from '@/forms/natures'
 import { type Form, type FormRecord, findField, keysOf } from '@/forms/types'
 import { mergeLists } from '@/records/store-record'
@@ -69,7 +69,7 @@ export function getRequiredAnswerKeys(
   const filledKeys = enteredKeys.filter((key) => !isEmptyFor.required(form.record[key]))
   const fields = filledKeys.flatMap((key) => findField(form.definition, key)?.field ?? [])
   const conditions = fields
-    .flatMap(getAnswerConditions)
+    .flatMap(getFieldConditions)
     .filter((condition) => !form.holds(condition, storedRecord))
   return conditions.flatMap(getConditionKeys)
 }
