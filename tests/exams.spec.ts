@@ -55,69 +55,82 @@ test('records a urine test of a scanned resident, and uploads it again after a r
   host,
   sample,
 }) => {
-  await openApp(page)
-  await storeClientServerUrl(page, sample)
-  await openLink(page, host, '/pages/demo/tijian/niao')
-  await expect(page).toHaveTitle(/尿检/)
-  await field(page, '体检编号').getByRole('textbox').tap()
-  await page.goBack()
-  await expect(page.getByRole('button', { name: '首页' })).toHaveAttribute('aria-current', 'page')
-  await openLink(page, host, '/pages/demo/tijian/nia')
-  await expect(topPage(page)).toContainText('404 Page Not Found')
-  await openLink(page, host, '/pages/demo/tijian/niao')
-  // Scans another resident's code, and discards the findings of the first one.
-  await field(page, '体检编号').getByRole('textbox').fill('S1')
-  await field(page, '白细胞 LEU').getByRole('radio', { name: '+++', exact: true }).tap()
-  await topPage(page).getByRole('button', { name: '点击扫一扫' }).tap()
-  await page.getByRole('button', { name: '放弃修改' }).tap()
-  await expect(field(page, '居民姓名').getByRole('textbox')).toHaveValue('李秀英')
-  await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('S2026001')
-  await field(page, '蛋白质 PRO').getByRole('radio', { name: '++', exact: true }).tap()
-  await field(page, '比重 SG').getByRole('radio', { name: '其他值' }).tap()
-  await field(page, '比重 SG').getByRole('textbox').fill('1.012')
-  await tapSave(page)
-  await expectToast(page, '保存成功')
-  await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('')
-
-  await topPage(page).getByRole('button', { name: '尿检列表' }).tap()
   const examRow = findRow(page, 'S2026001')
   const uploadExam = async () => {
     await examRow.getByRole('checkbox').tap()
     await topPage(page).getByRole('button', { name: '批量上传' }).tap()
   }
-  await injectFaults(sample, {
-    path: 'appUploadHealtCheckAuxData',
-    answer: 'refuse',
-    certNumId: '11010519491231002X',
-    msg: '没有体检记录',
-    times: 1,
+
+  await test.step('open the page by its address, and report a wrong address', async () => {
+    await openApp(page)
+    await storeClientServerUrl(page, sample)
+    await openLink(page, host, '/pages/demo/tijian/niao')
+    await expect(page).toHaveTitle(/尿检/)
+    await field(page, '体检编号').getByRole('textbox').tap()
+    await page.goBack()
+    await expect(page.getByRole('button', { name: '首页' })).toHaveAttribute('aria-current', 'page')
+    await openLink(page, host, '/pages/demo/tijian/nia')
+    await expect(topPage(page)).toContainText('404 Page Not Found')
+    await openLink(page, host, '/pages/demo/tijian/niao')
   })
-  await uploadExam()
-  await expect(examRow).toContainText('上传失败')
-  await examRow.getByRole('button', { name: /^编辑/ }).tap()
-  const editPopup = page.getByRole('dialog', { name: '体检记录编辑' })
-  await editPopup
-    .getByRole('group', { name: '葡萄糖 GLU' })
-    .getByRole('radio', { name: '-', exact: true })
-    .tap()
-  await editPopup.getByRole('group', { name: '比重 SG' }).getByRole('textbox').tap()
-  await page.keyboard.press('End')
-  for (const _ of '1.012') await page.keyboard.press('Backspace')
-  await page.keyboard.type('1.018')
-  await editPopup.getByRole('button', { name: '确定' }).tap()
-  await expect(examRow).toContainText('未上传')
-  await uploadExam()
-  await expect(examRow).toContainText('已上传')
-  expect(await fetchServerRecords(sample, 'urineTest')).toEqual([
-    expect.objectContaining({
-      barcodeNum: 'S2026001',
-      urnLeukocyte: '',
-      urPrtn: '++',
-      urineRtProtein: '++',
-      sg: '1.018',
-      urGls: '-',
-    }),
-  ])
+
+  await test.step('scan another resident’s code, and discard the findings of the first one', async () => {
+    await field(page, '体检编号').getByRole('textbox').fill('S1')
+    await field(page, '白细胞 LEU').getByRole('radio', { name: '+++', exact: true }).tap()
+    await topPage(page).getByRole('button', { name: '点击扫一扫' }).tap()
+    await page.getByRole('button', { name: '放弃修改' }).tap()
+    await expect(field(page, '居民姓名').getByRole('textbox')).toHaveValue('李秀英')
+    await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('S2026001')
+  })
+
+  await test.step('enter the findings, and save them', async () => {
+    await field(page, '蛋白质 PRO').getByRole('radio', { name: '++', exact: true }).tap()
+    await field(page, '比重 SG').getByRole('radio', { name: '其他值' }).tap()
+    await field(page, '比重 SG').getByRole('textbox').fill('1.012')
+    await tapSave(page)
+    await expectToast(page, '保存成功')
+    await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('')
+  })
+
+  await test.step('upload the test, which the server refuses', async () => {
+    await topPage(page).getByRole('button', { name: '尿检列表' }).tap()
+    await injectFaults(sample, {
+      path: 'appUploadHealtCheckAuxData',
+      answer: 'refuse',
+      certNumId: '11010519491231002X',
+      msg: '没有体检记录',
+      times: 1,
+    })
+    await uploadExam()
+    await expect(examRow).toContainText('上传失败')
+  })
+
+  await test.step('correct the findings, and upload the test again', async () => {
+    await examRow.getByRole('button', { name: /^编辑/ }).tap()
+    const editPopup = page.getByRole('dialog', { name: '体检记录编辑' })
+    await editPopup
+      .getByRole('group', { name: '葡萄糖 GLU' })
+      .getByRole('radio', { name: '-', exact: true })
+      .tap()
+    await editPopup.getByRole('group', { name: '比重 SG' }).getByRole('textbox').tap()
+    await page.keyboard.press('End')
+    for (const _ of '1.012') await page.keyboard.press('Backspace')
+    await page.keyboard.type('1.018')
+    await editPopup.getByRole('button', { name: '确定' }).tap()
+    await expect(examRow).toContainText('未上传')
+    await uploadExam()
+    await expect(examRow).toContainText('已上传')
+    expect(await fetchServerRecords(sample, 'urineTest')).toEqual([
+      expect.objectContaining({
+        barcodeNum: 'S2026001',
+        urnLeukocyte: '',
+        urPrtn: '++',
+        urineRtProtein: '++',
+        sg: '1.018',
+        urGls: '-',
+      }),
+    ])
+  })
 })
 
 test('keeps findings with their exam number when a scanner types the next one', async ({ page, host }) => {
@@ -175,61 +188,74 @@ test('records an ECG with its picture and diagnosis, corrects it, and uploads it
   host,
   sample,
 }) => {
-  await openApp(page)
-  await storeClientServerUrl(page, sample, true)
-  await openLink(page, host, '/pages/demo/tijian/ecg')
-  await field(page, '体检编号').getByRole('textbox').fill('E7')
-  await field(page, '居民姓名').getByRole('textbox').fill('李秀')
-  await addEcgPicture(page)
-  await field(page, '诊断结果报告').getByRole('textbox').fill('窦性心律，不正常')
-  await expect(field(page, '提取诊断结果').getByRole('radio', { name: '异常' })).toBeChecked()
-  await tapSave(page)
-  await expectToast(page, '保存成功')
-
-  // The phone delivers a picture only after the save. It isn't added to the next exam.
-  await field(page, '体检编号').getByRole('textbox').fill('E7')
-  const selectPicture = await openAlbum(page)
-  await tapSave(page)
-  await expectToast(page, '修改成功')
-  await selectPicture()
-  await expectToast(page, '照片来晚了')
-  await expect(topPage(page).getByRole('button', { name: '开始测量' })).toBeVisible()
-
-  // A new picture clears the diagnosis of the former one.
-  await field(page, '体检编号').getByRole('textbox').fill('E7')
-  await addEcgPicture(page)
-  await tapSave(page)
-  await expectToast(page, '修改成功')
-  await topPage(page).getByRole('button', { name: '心电图列表' }).tap()
-  await expect(findRow(page, 'E7')).toContainText('未上传')
-  await expect(findRow(page, 'E7')).not.toContainText('异常')
-  await topPage(page).getByRole('button', { name: '新建心电图' }).tap()
-
-  await field(page, '体检编号').getByRole('textbox').fill('E7')
-  await field(page, '诊断结果报告').getByRole('textbox').fill('窦性心动过缓')
-  await tapSave(page)
-  await expectToast(page, '修改成功')
-  await field(page, '居民姓名').getByRole('textbox').fill('李')
-  await topPage(page).getByRole('button', { name: '查询' }).tap()
-  await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('E7')
-  await field(page, '居民姓名').getByRole('textbox').fill('李秀英')
-  // Another exam number starts another exam, so the application first asks about unsaved changes.
-  await field(page, '体检编号').getByRole('textbox').fill('E71')
-  await page.keyboard.press('Enter')
-  await page.getByRole('dialog', { name: '有未保存的修改' }).getByRole('button', { name: '取消' }).tap()
-  await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('E7')
-  await tapSave(page)
-  await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('')
-  await topPage(page).getByRole('button', { name: '心电图列表' }).tap()
   const examRow = findRow(page, 'E7')
-  await expect(examRow).toContainText('李秀英')
-  await expect(examRow).not.toContainText('异常')
-  await examRow.getByRole('checkbox').tap()
-  await topPage(page).getByRole('button', { name: '批量上传' }).tap()
-  await expect(examRow).toContainText('已上传')
-  await examRow.getByRole('button', { name: '查看心电图' }).tap()
-  await expect(page.locator('.van-image-preview img')).toBeVisible()
-  expect(await fetchServerRecords(sample, 'ecg')).toMatchObject([
-    { barcodeNum: 'E7', electrocardiogramDec: '窦性心动过缓', pictPath: expect.stringMatching(/^\/9j\//) },
-  ])
+
+  await test.step('save an ECG with an abnormal diagnosis', async () => {
+    await openApp(page)
+    await storeClientServerUrl(page, sample, true)
+    await openLink(page, host, '/pages/demo/tijian/ecg')
+    await field(page, '体检编号').getByRole('textbox').fill('E7')
+    await field(page, '居民姓名').getByRole('textbox').fill('李秀')
+    await addEcgPicture(page)
+    await field(page, '诊断结果报告').getByRole('textbox').fill('窦性心律，不正常')
+    await expect(field(page, '提取诊断结果').getByRole('radio', { name: '异常' })).toBeChecked()
+    await tapSave(page)
+    await expectToast(page, '保存成功')
+  })
+
+  await test.step('drop a picture that the phone delivers only after the save', async () => {
+    await field(page, '体检编号').getByRole('textbox').fill('E7')
+    const selectPicture = await openAlbum(page)
+    await tapSave(page)
+    await expectToast(page, '修改成功')
+    await selectPicture()
+    await expectToast(page, '照片来晚了')
+    await expect(topPage(page).getByRole('button', { name: '开始测量' })).toBeVisible()
+  })
+
+  await test.step('clear the diagnosis when the picture is replaced', async () => {
+    await field(page, '体检编号').getByRole('textbox').fill('E7')
+    await addEcgPicture(page)
+    await tapSave(page)
+    await expectToast(page, '修改成功')
+    await topPage(page).getByRole('button', { name: '心电图列表' }).tap()
+    await expect(examRow).toContainText('未上传')
+    await expect(examRow).not.toContainText('异常')
+  })
+
+  await test.step('enter another diagnosis', async () => {
+    await topPage(page).getByRole('button', { name: '新建心电图' }).tap()
+    await field(page, '体检编号').getByRole('textbox').fill('E7')
+    await field(page, '诊断结果报告').getByRole('textbox').fill('窦性心动过缓')
+    await tapSave(page)
+    await expectToast(page, '修改成功')
+  })
+
+  await test.step('find the ECG by the resident’s name, and correct the name', async () => {
+    await field(page, '居民姓名').getByRole('textbox').fill('李')
+    await topPage(page).getByRole('button', { name: '查询' }).tap()
+    await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('E7')
+    await field(page, '居民姓名').getByRole('textbox').fill('李秀英')
+    // Another exam number starts another exam, so the application first asks about unsaved changes.
+    await field(page, '体检编号').getByRole('textbox').fill('E71')
+    await page.keyboard.press('Enter')
+    await page.getByRole('dialog', { name: '有未保存的修改' }).getByRole('button', { name: '取消' }).tap()
+    await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('E7')
+    await tapSave(page)
+    await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('')
+  })
+
+  await test.step('upload the ECG, and view its picture', async () => {
+    await topPage(page).getByRole('button', { name: '心电图列表' }).tap()
+    await expect(examRow).toContainText('李秀英')
+    await expect(examRow).not.toContainText('异常')
+    await examRow.getByRole('checkbox').tap()
+    await topPage(page).getByRole('button', { name: '批量上传' }).tap()
+    await expect(examRow).toContainText('已上传')
+    await examRow.getByRole('button', { name: '查看心电图' }).tap()
+    await expect(page.locator('.van-image-preview img')).toBeVisible()
+    expect(await fetchServerRecords(sample, 'ecg')).toMatchObject([
+      { barcodeNum: 'E7', electrocardiogramDec: '窦性心动过缓', pictPath: expect.stringMatching(/^\/9j\//) },
+    ])
+  })
 })

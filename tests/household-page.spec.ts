@@ -12,129 +12,151 @@ const popup = (page: Page, name: string) => page.getByRole('dialog', { name, exa
 
 test('adds members to a household, and signs a contract for it', async ({ page, host }) => {
   test.slow()
-  await openApp(page)
-  await page.getByRole('button', { name: '家医签约', exact: true }).tap()
-
-  // Opens a household whose last contract was signed in an earlier year.
-  await topPage(page).getByRole('button', { name: '本月度需签约/续约' }).tap()
-  await page.getByRole('menuitem', { name: '是', exact: true }).tap()
-  await expect(topPage(page).getByRole('button', { name: '本月度需签约/续约：是' })).toBeVisible()
-  await waitForRows(page)
-  const householdRow = topPage(page)
-    .getByRole('row')
-    .filter({ hasText: /签约时间：\d/, hasNotText: `签约时间：${new Date().getFullYear()}` })
-    .first()
-  const headName = await householdRow.locator('strong').first().innerText()
-  await householdRow.getByRole('button', { name: '编辑' }).tap()
-
-  await topPage(page).getByRole('radio', { name: '家庭成员' }).tap()
   const memberList = topPage(page).getByRole('region', { name: '家庭成员' })
-  await expect(memberList).toContainText(headName)
-  await memberList.getByRole('button', { name: '添加' }).tap()
   const memberPopup = popup(page, '新增成员')
   const memberInput = (label: string) => memberPopup.getByRole('group', { name: label }).getByRole('combobox')
-
-  // Typing another ID number clears the selected resident's population classes.
-  await memberInput('姓名').fill('吕树根')
-  await page
-    .getByRole('option', { name: /吕树根/ })
-    .first()
-    .tap()
-  await expect(memberPopup.getByRole('group', { name: '人群分类' })).not.toContainText('选择成员后自动识别')
-  await memberInput('身份证号码').fill('110101201505050011')
-  await memberInput('身份证号码').blur()
-  await expect(memberPopup.getByRole('group', { name: '人群分类' })).toContainText('选择成员后自动识别')
-  await memberInput('身份证号码').fill('')
-  // A typed name is identified even if the doctor saves at once.
-  await memberInput('姓名').fill('吕树根')
-  await memberPopup.getByRole('button', { name: '保存' }).tap()
-  await expect(memberList.getByText('吕树根').locator('..').locator('..')).toContainText(/\d{17}/)
-  await memberList.getByRole('button', { name: '添加' }).tap()
-
-  await memberInput('姓名').fill('周小宝')
-  await memberPopup.getByRole('radio', { name: '男' }).tap()
-  await popup(page, '没有此人记录').getByRole('button', { name: '取消' }).tap()
-  await memberPopup.getByRole('button', { name: '请选择与户主的关系' }).tap()
-  await popup(page, '请选择与户主的关系').getByRole('radio', { name: '孙子', exact: true }).tap()
-  await memberPopup.getByRole('button', { name: '保存' }).tap()
-  await expect(memberList).toContainText('周小宝')
-
-  await topPage(page).getByRole('radio', { name: '家庭签约' }).tap()
-  await topPage(page).getByRole('button', { name: '新建签约' }).tap()
   const contractPopup = popup(page, '新建签约')
-  await expect(contractPopup.getByRole('switch', { name: '是否签约 周小宝' })).not.toBeChecked()
-  // An invalid date blocks the contract, and is discarded with it.
-  const signingDateField = contractPopup.getByRole('group', { name: '签约日期', exact: true })
-  await signingDateField.getByLabel('签约日期').focus()
-  await page.keyboard.type('12/20')
-  await contractPopup.getByRole('button', { name: '签约', exact: true }).tap()
-  await expectToast(page, '请核对日期')
-  await contractPopup.getByRole('button', { name: '关闭' }).tap()
-  await expect(contractPopup).toBeHidden()
-  await topPage(page).getByRole('button', { name: '新建签约' }).tap()
-  await expect(signingDateField.getByRole('textbox')).toHaveCount(1)
-  // The signer can also be entered by ID number, or by its last digits.
-  const signerIdNumber = await idNumberIn(contractPopup)
-  const signerInput = contractPopup.getByRole('group', { name: '签约代表' }).getByRole('combobox')
-  await signerInput.fill(signerIdNumber.slice(6))
-  await contractPopup.getByRole('option', { name: signerIdNumber }).tap()
-  const signerName = await signerInput.inputValue()
-  await signerInput.fill(signerIdNumber)
-  await signerInput.press('Tab')
-  await expect(signerInput).toHaveValue(signerName)
-  // Selects another team. Its telephone number is stored with the contract.
-  const teamInput = contractPopup.getByRole('group', { name: '签约团队', exact: true }).getByRole('combobox')
-  const formerTeam = await teamInput.inputValue()
-  await teamInput.tap()
-  await contractPopup.getByRole('option').filter({ hasNotText: formerTeam }).first().tap()
-  const teamPhoneInput = contractPopup.getByRole('group', { name: '签约团队联系电话' }).getByRole('textbox')
-  const signingTeamTele = await teamPhoneInput.inputValue()
-  const servicesPopup = popup(page, '服务项目明细')
-  // Selects a service for children by mistake, and then one for mothers. Only the last one sets the population class.
-  for (const service of ['儿童体检', '产后访视']) {
-    await contractPopup.getByRole('button', { name: `打开签约服务 ${headName}` }).tap()
-    await servicesPopup.getByRole('button', { name: '重新选择' }).tap()
-    await servicesPopup.getByRole('checkbox', { name: service }).tap()
-    await servicesPopup.getByRole('button', { name: '确认' }).tap()
-  }
-  await contractPopup.getByRole('button', { name: '签约', exact: true }).tap()
 
-  // Signs with a finger.
-  const signaturePad = popup(page, '签名').getByLabel('签名区')
-  const { x, y } = (await signaturePad.boundingBox())!
-  await page.mouse.move(x + 40, y + 40)
-  await page.mouse.down()
-  await page.mouse.move(x + 160, y + 90, { steps: 5 })
-  await page.mouse.up()
-  // A stroke from the edge of the screen counts as the phone's back gesture. It doesn't discard the signature.
-  await page.goBack()
-  await popup(page, '签名尚未确认').getByRole('button', { name: '继续签名' }).tap()
-  await popup(page, '签名').getByRole('button', { name: '确定' }).tap()
-  const agreementPopup = popup(page, '家庭医生式服务协议书')
-  await expect(agreementPopup.getByAltText('签名')).toBeInViewport()
-  const downloadPromise = page.waitForEvent('download')
-  await agreementPopup.getByRole('button', { name: '下载' }).tap()
-  expect((await downloadPromise).suggestedFilename()).toMatch(
-    /协议书 \d{4}-\d\d-\d\d \d\d时\d\d分\d\d秒\.png$/,
-  )
-  await agreementPopup.getByRole('button', { name: '签约', exact: true }).tap()
-  await expect(agreementPopup).toBeHidden()
-  await expect(
-    topPage(page).getByRole('region', { name: '家庭签约' }).getByRole('article').first(),
-  ).toContainText('未上传')
+  const headName = await test.step('open a household with a contract from an earlier year', async () => {
+    await openApp(page)
+    await page.getByRole('button', { name: '家医签约', exact: true }).tap()
+    await topPage(page).getByRole('button', { name: '本月度需签约/续约' }).tap()
+    await page.getByRole('menuitem', { name: '是', exact: true }).tap()
+    await expect(topPage(page).getByRole('button', { name: '本月度需签约/续约：是' })).toBeVisible()
+    await waitForRows(page)
+    const householdRow = topPage(page)
+      .getByRole('row')
+      .filter({ hasText: /签约时间：\d/, hasNotText: `签约时间：${new Date().getFullYear()}` })
+      .first()
+    const name = await householdRow.locator('strong').first().innerText()
+    await householdRow.getByRole('button', { name: '编辑' }).tap()
+    return name
+  })
 
-  const [storedRow] = await readDatabase<{ familyMembers: string; data: string }>(
-    page,
-    host,
-    `SELECT familyMembers, data FROM familyFile WHERE familyMembers LIKE '%周小宝@41%'`,
-  )
-  const [signedContract] = JSON.parse(storedRow!.data).contractFormList
-  expect(signedContract).toMatchObject({ signingStatus: '2', modStat: '2', signingTeamTele })
-  const headContractLine = signedContract.contractItemList.find(
-    ({ residentName }: { residentName: string }) => residentName === headName,
-  )
-  expect(headContractLine).toMatchObject({ signFlag: 'y', popClassName: expect.stringContaining('孕产妇') })
-  expect(headContractLine.popClassName).not.toContain('儿童')
+  await test.step('add a member by name', async () => {
+    await topPage(page).getByRole('radio', { name: '家庭成员' }).tap()
+    await expect(memberList).toContainText(headName)
+    await memberList.getByRole('button', { name: '添加' }).tap()
+
+    // Typing another ID number clears the selected resident's population classes.
+    await memberInput('姓名').fill('吕树根')
+    await page
+      .getByRole('option', { name: /吕树根/ })
+      .first()
+      .tap()
+    await expect(memberPopup.getByRole('group', { name: '人群分类' })).not.toContainText('选择成员后自动识别')
+    await memberInput('身份证号码').fill('110101201505050011')
+    await memberInput('身份证号码').blur()
+    await expect(memberPopup.getByRole('group', { name: '人群分类' })).toContainText('选择成员后自动识别')
+    await memberInput('身份证号码').fill('')
+    // A typed name is identified even if the doctor saves at once.
+    await memberInput('姓名').fill('吕树根')
+    await memberPopup.getByRole('button', { name: '保存' }).tap()
+    await expect(memberList.getByText('吕树根').locator('..').locator('..')).toContainText(/\d{17}/)
+  })
+
+  await test.step('add a baby who has no archive', async () => {
+    await memberList.getByRole('button', { name: '添加' }).tap()
+    await memberInput('姓名').fill('周小宝')
+    await memberPopup.getByRole('radio', { name: '男' }).tap()
+    await popup(page, '没有此人记录').getByRole('button', { name: '取消' }).tap()
+    await memberPopup.getByRole('button', { name: '请选择与户主的关系' }).tap()
+    await popup(page, '请选择与户主的关系').getByRole('radio', { name: '孙子', exact: true }).tap()
+    await memberPopup.getByRole('button', { name: '保存' }).tap()
+    await expect(memberList).toContainText('周小宝')
+  })
+
+  await test.step('discard a new contract with an invalid date', async () => {
+    await topPage(page).getByRole('radio', { name: '家庭签约' }).tap()
+    await topPage(page).getByRole('button', { name: '新建签约' }).tap()
+    await expect(contractPopup.getByRole('switch', { name: '是否签约 周小宝' })).not.toBeChecked()
+    const signingDateField = contractPopup.getByRole('group', { name: '签约日期', exact: true })
+    await signingDateField.getByLabel('签约日期').focus()
+    await page.keyboard.type('12/20')
+    await contractPopup.getByRole('button', { name: '签约', exact: true }).tap()
+    await expectToast(page, '请核对日期')
+    await contractPopup.getByRole('button', { name: '关闭' }).tap()
+    await expect(contractPopup).toBeHidden()
+    await topPage(page).getByRole('button', { name: '新建签约' }).tap()
+    await expect(signingDateField.getByRole('textbox')).toHaveCount(1)
+  })
+
+  await test.step('enter the signer by ID number, or by its last digits', async () => {
+    const signerIdNumber = await idNumberIn(contractPopup)
+    const signerInput = contractPopup.getByRole('group', { name: '签约代表' }).getByRole('combobox')
+    await signerInput.fill(signerIdNumber.slice(6))
+    await contractPopup.getByRole('option', { name: signerIdNumber }).tap()
+    const signerName = await signerInput.inputValue()
+    await signerInput.fill(signerIdNumber)
+    await signerInput.press('Tab')
+    await expect(signerInput).toHaveValue(signerName)
+  })
+
+  const signingTeamTele = await test.step('select another team, and read its telephone number', async () => {
+    const teamInput = contractPopup
+      .getByRole('group', { name: '签约团队', exact: true })
+      .getByRole('combobox')
+    const formerTeam = await teamInput.inputValue()
+    await teamInput.tap()
+    await contractPopup.getByRole('option').filter({ hasNotText: formerTeam }).first().tap()
+    const teamPhoneInput = contractPopup.getByRole('group', { name: '签约团队联系电话' }).getByRole('textbox')
+    return teamPhoneInput.inputValue()
+  })
+
+  await test.step('select services, which set the population class', async () => {
+    const servicesPopup = popup(page, '服务项目明细')
+    // Selects a service for children by mistake, and then one for mothers. Only the last one counts.
+    for (const service of ['儿童体检', '产后访视']) {
+      await contractPopup.getByRole('button', { name: `打开签约服务 ${headName}` }).tap()
+      await servicesPopup.getByRole('button', { name: '重新选择' }).tap()
+      await servicesPopup.getByRole('checkbox', { name: service }).tap()
+      await servicesPopup.getByRole('button', { name: '确认' }).tap()
+    }
+    await contractPopup.getByRole('button', { name: '签约', exact: true }).tap()
+  })
+
+  await test.step('sign with a finger', async () => {
+    const signaturePad = popup(page, '签名').getByLabel('签名区')
+    const { x, y } = (await signaturePad.boundingBox())!
+    await page.mouse.move(x + 40, y + 40)
+    await page.mouse.down()
+    await page.mouse.move(x + 160, y + 90, { steps: 5 })
+    await page.mouse.up()
+    // A stroke from the edge of the screen counts as the phone's back gesture. It doesn't discard the signature.
+    await page.goBack()
+    await popup(page, '签名尚未确认').getByRole('button', { name: '继续签名' }).tap()
+    await popup(page, '签名').getByRole('button', { name: '确定' }).tap()
+  })
+
+  await test.step('download the agreement, and confirm it', async () => {
+    const agreementPopup = popup(page, '家庭医生式服务协议书')
+    await expect(agreementPopup.getByAltText('签名')).toBeInViewport()
+    const downloadPromise = page.waitForEvent('download')
+    await agreementPopup.getByRole('button', { name: '下载' }).tap()
+    expect((await downloadPromise).suggestedFilename()).toMatch(
+      /协议书 \d{4}-\d\d-\d\d \d\d时\d\d分\d\d秒\.png$/,
+    )
+    await agreementPopup.getByRole('button', { name: '签约', exact: true }).tap()
+    await expect(agreementPopup).toBeHidden()
+    await expect(
+      topPage(page).getByRole('region', { name: '家庭签约' }).getByRole('article').first(),
+    ).toContainText('未上传')
+  })
+
+  await test.step('store the baby and the signed contract', async () => {
+    const [storedRow] = await readDatabase<{ familyMembers: string; data: string }>(
+      page,
+      host,
+      `SELECT familyMembers, data FROM familyFile WHERE familyMembers LIKE '%周小宝@41%'`,
+    )
+    const [signedContract] = JSON.parse(storedRow!.data).contractFormList
+    expect(signedContract).toMatchObject({ signingStatus: '2', modStat: '2', signingTeamTele })
+    const headContractLine = signedContract.contractItemList.find(
+      ({ residentName }: { residentName: string }) => residentName === headName,
+    )
+    expect(headContractLine).toMatchObject({ signFlag: 'y', popClassName: expect.stringContaining('孕产妇') })
+    expect(headContractLine.popClassName).not.toContain('儿童')
+  })
 })
 
 test('restores a deleted member’s contracts when the member is added again', async ({

@@ -49,72 +49,81 @@ for (const [device, options] of Object.entries({ phone, tablet: {} })) {
       test.slow()
       const { household, patient } = await findHouseholdWithPatient(sample)
       const { headCertNum, familyMemberList } = household
-      await openApp(page)
-      await page.getByRole('button', { name: '家医签约', exact: true }).tap()
-
-      await topPage(page).getByRole('searchbox').fill(headCertNum)
-      await topPage(page).getByRole('button', { name: '查询' }).tap()
-      await expect(topPage(page)).toContainText('总户数：1 户')
       const householdRow = topPage(page).getByRole('row').filter({ hasText: headCertNum })
-      await householdRow.getByRole('button', { name: '编辑' }).tap()
-      await topPage(page).getByRole('group', { name: '家庭电话' }).getByRole('textbox').fill('13800000000')
-      await topPage(page).getByRole('button', { name: '保存并下一步' }).tap()
-      await expectToast(page, '保存成功')
-      await page.getByRole('button', { name: '返回列表', exact: true }).tap()
 
-      await householdRow.getByRole('button', { name: '随访' }).tap()
-      await popup(page, '选择随访成员')
-        .getByRole('button', { name: `随访 ${patient.residentName}` })
-        .tap()
-      const pressureInputs = topPage(page).getByRole('group', { name: '血压(mmHg)' }).getByRole('textbox')
-      await pressureInputs.first().fill('142')
-      await pressureInputs.last().fill('88')
-      await tapSave(page)
-      // After the save, the popup offers the household's other visits.
-      await popup(page, '选择随访成员').getByRole('button', { name: '返回主页列表' }).tap()
+      await test.step('change the household’s telephone number', async () => {
+        await openApp(page)
+        await page.getByRole('button', { name: '家医签约', exact: true }).tap()
+        await topPage(page).getByRole('searchbox').fill(headCertNum)
+        await topPage(page).getByRole('button', { name: '查询' }).tap()
+        await expect(topPage(page)).toContainText('总户数：1 户')
+        await householdRow.getByRole('button', { name: '编辑' }).tap()
+        await topPage(page).getByRole('group', { name: '家庭电话' }).getByRole('textbox').fill('13800000000')
+        await topPage(page).getByRole('button', { name: '保存并下一步' }).tap()
+        await expectToast(page, '保存成功')
+        await page.getByRole('button', { name: '返回列表', exact: true }).tap()
+      })
 
-      await topPage(page).getByRole('button', { name: '随访上传' }).first().tap()
-      await popup(page, '随访上传').getByRole('checkbox', { name: '随访-未上传' }).tap()
-      await popup(page, '随访上传').getByRole('button', { name: '确定' }).tap()
-      await expect(householdRow).toContainText('家庭档案-未上传')
-      await householdRow.getByRole('checkbox').tap()
-      await topPage(page).getByRole('button', { name: '随访上传' }).last().tap()
-      await expectToast(page, '随访上传完成：成功1条，失败0条')
-      await expect(householdRow).toBeHidden()
-      await topPage(page).getByRole('button', { name: '重置' }).first().tap()
+      await test.step('record a member’s visit', async () => {
+        await householdRow.getByRole('button', { name: '随访' }).tap()
+        await popup(page, '选择随访成员')
+          .getByRole('button', { name: `随访 ${patient.residentName}` })
+          .tap()
+        const pressureInputs = topPage(page).getByRole('group', { name: '血压(mmHg)' }).getByRole('textbox')
+        await pressureInputs.first().fill('142')
+        await pressureInputs.last().fill('88')
+        await tapSave(page)
+        // After the save, the popup offers the household's other visits.
+        await popup(page, '选择随访成员').getByRole('button', { name: '返回主页列表' }).tap()
+      })
 
-      // The server returns one member less, as if a colleague had removed it. The doctor keeps the local members.
-      await injectFaults(sample, { path: 'appUploadFamform', answer: 'fewer', times: 1 })
-      await expect(householdRow).toContainText('随访-已上传')
-      await householdRow.getByRole('checkbox').tap()
-      await topPage(page).getByRole('button', { name: '家庭档案上传' }).tap()
-      const conflictPopup = popup(page, '数据差异需要您确认')
-      await expect(conflictPopup).toContainText(
-        `本机录入 ${familyMemberList.length} 名成员，服务器仅返回 ${familyMemberList.length - 1} 名。`,
-      )
-      await conflictPopup.getByRole('button', { name: '确认' }).tap()
-      await expect(householdRow).toContainText('家庭档案-未上传')
-      await householdRow.getByRole('checkbox').tap()
-      await topPage(page).getByRole('button', { name: '家庭档案上传' }).tap()
-      await expect(householdRow).toContainText('家庭档案-已上传')
+      await test.step('upload the visit', async () => {
+        await topPage(page).getByRole('button', { name: '随访上传' }).first().tap()
+        await popup(page, '随访上传').getByRole('checkbox', { name: '随访-未上传' }).tap()
+        await popup(page, '随访上传').getByRole('button', { name: '确定' }).tap()
+        await expect(householdRow).toContainText('家庭档案-未上传')
+        await householdRow.getByRole('checkbox').tap()
+        await topPage(page).getByRole('button', { name: '随访上传' }).last().tap()
+        await expectToast(page, '随访上传完成：成功1条，失败0条')
+        await expect(householdRow).toBeHidden()
+        await topPage(page).getByRole('button', { name: '重置' }).first().tap()
+      })
 
-      await logOut(page)
-      await synchronise(page, sample, DATA_KINDS)
-      const serverVisits = await fetchServerRecords(sample, 'hypertension', patient.certNumId)
-      const [storedValues] = await readDatabase(
-        page,
-        host,
-        `SELECT count(*) AS households, uploadStatus, familyPhone,
-           json_array_length(data, '$.familyMemberList') AS people,
-           (SELECT count(*) FROM followUp WHERE type = 1 AND certNumId = '${patient.certNumId}') AS visits
-         FROM familyFile WHERE headCertNum = '${headCertNum}'`,
-      )
-      expect(storedValues).toEqual({
-        households: 1,
-        uploadStatus: '已上传',
-        familyPhone: '13800000000',
-        people: familyMemberList.length,
-        visits: serverVisits.length,
+      await test.step('keep a member whom the server doesn’t return, and upload the household again', async () => {
+        await injectFaults(sample, { path: 'appUploadFamform', answer: 'fewer', times: 1 })
+        await expect(householdRow).toContainText('随访-已上传')
+        await householdRow.getByRole('checkbox').tap()
+        await topPage(page).getByRole('button', { name: '家庭档案上传' }).tap()
+        const conflictPopup = popup(page, '数据差异需要您确认')
+        await expect(conflictPopup).toContainText(
+          `本机录入 ${familyMemberList.length} 名成员，服务器仅返回 ${familyMemberList.length - 1} 名。`,
+        )
+        await conflictPopup.getByRole('button', { name: '确认' }).tap()
+        await expect(householdRow).toContainText('家庭档案-未上传')
+        await householdRow.getByRole('checkbox').tap()
+        await topPage(page).getByRole('button', { name: '家庭档案上传' }).tap()
+        await expect(householdRow).toContainText('家庭档案-已上传')
+      })
+
+      await test.step('synchronise, and find neither duplicates nor losses', async () => {
+        await logOut(page)
+        await synchronise(page, sample, DATA_KINDS)
+        const serverVisits = await fetchServerRecords(sample, 'hypertension', patient.certNumId)
+        const [storedValues] = await readDatabase(
+          page,
+          host,
+          `SELECT count(*) AS households, uploadStatus, familyPhone,
+             json_array_length(data, '$.familyMemberList') AS people,
+             (SELECT count(*) FROM followUp WHERE type = 1 AND certNumId = '${patient.certNumId}') AS visits
+           FROM familyFile WHERE headCertNum = '${headCertNum}'`,
+        )
+        expect(storedValues).toEqual({
+          households: 1,
+          uploadStatus: '已上传',
+          familyPhone: '13800000000',
+          people: familyMemberList.length,
+          visits: serverVisits.length,
+        })
       })
     })
   })

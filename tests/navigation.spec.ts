@@ -21,6 +21,11 @@ test.describe('on a phone', () => {
     sample,
   }) => {
     test.slow()
+    const editButton = visiblePage(page).getByRole('button', { name: '编辑' }).first()
+    const systolicInput = visiblePage(page)
+      .getByRole('group', { name: '血压(mmHg)' })
+      .getByRole('textbox')
+      .first()
     const ecgUrl = 'http://ecg.example'
     await context.route('**/settings.json', (route) =>
       route.fulfill({ json: { platform: sample.url, ecg: ecgUrl } }),
@@ -28,58 +33,72 @@ test.describe('on a phone', () => {
     await context.route(`${ecgUrl}/**`, (route) =>
       route.fulfill({ contentType: 'text/html', body: '<h1>monitor</h1>' }),
     )
-    await openApp(page)
-    await synchronise(page, sample, ['系统数据', '个人档案', '随访数据'])
-    await logIn(page, sample)
-    await expect(moduleCards(page)).toHaveText(['体检', '老年人中医药', '随访', '家医签约', '心电衣', '设置'])
-    await expect(visiblePage(page)).toContainText('demo | 周明慧')
 
-    await goToList(page, '高血压随访')
-    await expect(visiblePage(page).locator('[aria-current=page]')).toHaveText('高血压随访')
-    // A double tap opens the record only once, so one step back leads to the list.
-    const editButton = visiblePage(page).getByRole('button', { name: '编辑' }).first()
-    await editButton.dblclick()
-    await expect(button(page, '返回列表')).toBeVisible()
+    await test.step('synchronise, log in, and show the modules', async () => {
+      await openApp(page)
+      await synchronise(page, sample, ['系统数据', '个人档案', '随访数据'])
+      await logIn(page, sample)
+      await expect(moduleCards(page)).toHaveText([
+        '体检',
+        '老年人中医药',
+        '随访',
+        '家医签约',
+        '心电衣',
+        '设置',
+      ])
+      await expect(visiblePage(page)).toContainText('demo | 周明慧')
+    })
 
-    // The application asks before it leaves a changed record: by the header, or by the device's back key.
-    const systolicInput = visiblePage(page)
-      .getByRole('group', { name: '血压(mmHg)' })
-      .getByRole('textbox')
-      .first()
-    await systolicInput.fill('199')
-    const leaveActions = [
-      () => button(page, '首页').tap(),
-      async () => {
-        await button(page, '更多操作').tap()
-        await page.getByText('退出登录').tap()
-      },
-    ]
-    for (const tryToLeave of leaveActions) {
-      await tryToLeave()
-      await page.getByRole('dialog').getByRole('button', { name: '取消' }).tap()
-      await expect(systolicInput).toHaveValue('199')
-    }
-    await page.goBack()
-    await page.getByRole('dialog').getByRole('button', { name: '放弃修改' }).tap()
-    await expect(editButton).toBeVisible()
-    // Browsers skip history entries that a page adds without a tap. So going back must use up an entry, and add none.
-    const readEntryCount = () => page.evaluate(() => history.state.guards)
-    const entryCountBefore = await readEntryCount()
-    await page.goBack()
-    await expect(button(page, '首页')).toHaveAttribute('aria-current', 'page')
-    expect(await readEntryCount()).toBe(entryCountBefore - 1)
-    await page.goForward()
-    await expect(button(page, '首页')).toHaveAttribute('aria-current', 'page')
+    await test.step('open a visit only once with a double tap', async () => {
+      await goToList(page, '高血压随访')
+      await expect(visiblePage(page).locator('[aria-current=page]')).toHaveText('高血压随访')
+      await editButton.dblclick()
+      await expect(button(page, '返回列表')).toBeVisible()
+    })
 
-    await button(page, '心电衣').tap()
-    await expect(page.frameLocator('iframe').getByText('monitor')).toBeVisible()
-    await button(page, '< 返回系统').tap()
+    await test.step('ask before a changed visit is left by the header or the back key', async () => {
+      await systolicInput.fill('199')
+      const leaveActions = [
+        () => button(page, '首页').tap(),
+        async () => {
+          await button(page, '更多操作').tap()
+          await page.getByText('退出登录').tap()
+        },
+      ]
+      for (const tryToLeave of leaveActions) {
+        await tryToLeave()
+        await page.getByRole('dialog').getByRole('button', { name: '取消' }).tap()
+        await expect(systolicInput).toHaveValue('199')
+      }
+      await page.goBack()
+      await page.getByRole('dialog').getByRole('button', { name: '放弃修改' }).tap()
+      await expect(editButton).toBeVisible()
+    })
 
-    await button(page, '更多操作').tap()
-    await page.getByText('退出登录').tap()
-    await expect(visiblePage(page).getByPlaceholder('密码')).toBeVisible()
-    await page.goBack()
-    await expect(page).toHaveURL('about:blank')
+    await test.step('return to the home page with the back key', async () => {
+      // Browsers skip history entries that a page adds without a tap. So going back must use up an entry, and add none.
+      const readEntryCount = () => page.evaluate(() => history.state.guards)
+      const entryCountBefore = await readEntryCount()
+      await page.goBack()
+      await expect(button(page, '首页')).toHaveAttribute('aria-current', 'page')
+      expect(await readEntryCount()).toBe(entryCountBefore - 1)
+      await page.goForward()
+      await expect(button(page, '首页')).toHaveAttribute('aria-current', 'page')
+    })
+
+    await test.step('open the ECG monitor, and return', async () => {
+      await button(page, '心电衣').tap()
+      await expect(page.frameLocator('iframe').getByText('monitor')).toBeVisible()
+      await button(page, '< 返回系统').tap()
+    })
+
+    await test.step('log out, and close the application with the back key', async () => {
+      await button(page, '更多操作').tap()
+      await page.getByText('退出登录').tap()
+      await expect(visiblePage(page).getByPlaceholder('密码')).toBeVisible()
+      await page.goBack()
+      await expect(page).toHaveURL('about:blank')
+    })
   })
 })
 
