@@ -24,8 +24,8 @@ export function copyLastContract(lastContract: StoredRecord): StoredRecord {
 }
 
 /**
- * Whether a phone number, stored at `time`, is newer than the last contract. A number from an earlier contract isn't:
- * the resident has given another one since.
+ * Whether a phone number that was stored at `time` is newer than the last contract. A number from an earlier contract
+ * never is: the resident has given another one since.
  */
 export const isNewerPhoneNumber = (
   number: unknown,
@@ -37,7 +37,9 @@ export const isNewerPhoneNumber = (
   parseDay(time) > parseDay(signaTime) &&
   !earlierContracts.some((contract) => Object.values(contract).includes(number))
 
-/** A new contract is prefilled from the resident's last one, if there is any. */
+/**
+ * Returns the query for the page of a new contract, which is prefilled from the resident's last one, if there is any.
+ */
 export async function getContractPageQuery({
   certNumId,
   residentName,

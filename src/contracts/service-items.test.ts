@@ -4,8 +4,8 @@ import { partten } from '@/dictionary'
 import { installTestPlatform } from '@/platform/testing'
 import {
   getOfferedServiceItems,
-  getPackagesForClasses,
-  isWholeGroupChosen,
+  groupServicesByClass,
+  isWholeGroupSelected,
   resolveFamilySigningMemberPopClassAfterServiceConfirm,
   sanitizeFamilySigningSelectedServiceNumbers,
   toggleGroup,
@@ -63,17 +63,17 @@ it('adds no class for a service that packages of other classes share', () => {
 })
 
 it('groups the packages by class, and selects a whole group at once', () => {
-  const groups = getPackagesForClasses('05', [])
+  const groups = groupServicesByClass('05', [])
   expect(groups.map(({ name, items }) => [name, joinNumbers(items)])).toEqual([
     ['通用服务包', '1,2'],
     ['高血压', '3,4'],
   ])
-  expect(getPackagesForClasses('', [])).toEqual([])
+  expect(groupServicesByClass('', [])).toEqual([])
   const [, hypertension] = groups
-  const chosen = toggleGroup(hypertension!, ['3', '9'])
-  expect(chosen).toEqual(['3', '9', '4'])
-  expect(isWholeGroupChosen(hypertension!, chosen)).toBe(true)
-  expect(toggleGroup(hypertension!, chosen)).toEqual(['9'])
+  const selectedNumbers = toggleGroup(hypertension!, ['3', '9'])
+  expect(selectedNumbers).toEqual(['3', '9', '4'])
+  expect(isWholeGroupSelected(hypertension!, selectedNumbers)).toBe(true)
+  expect(toggleGroup(hypertension!, selectedNumbers)).toEqual(['9'])
 })
 
 it('removes services that no longer exist, unless the device has no packages', () => {

@@ -1,6 +1,6 @@
 /**
- * The services of a contract. Packages are made for population classes: a resident's classes decide which services are
- * offered, and selected services can add classes.
+ * The services of a contract. They come in packages for population classes: a resident's classes decide which services
+ * are offered, and selected services can add classes.
  */
 import { uniqueBy } from '@/common/values'
 import { getServiceData } from '@/config/cache'
@@ -12,10 +12,10 @@ export interface ServiceGroup {
   items: readonly ServiceItem[]
 }
 
-/** Class of packages for everybody, and of residents without any other class. */
+/** The class of packages for everybody, and of residents without any other class. */
 const GENERAL_CLASS_CODE = '00'
 
-/** Splits a list or a comma-separated text into unique codes or numbers. */
+/** Splits a list or a comma-separated text into unique service numbers or class codes. */
 export function splitFamilySigningServiceNumbers(value: unknown): string[] {
   const parts = Array.isArray(value) ? value : String(value ?? '').split(',')
   return [...new Set(parts.map((part) => String(part ?? '').trim()).filter(Boolean))]
@@ -40,7 +40,7 @@ const getItemsForClass = (code: string): ServiceItem[] =>
       : []
   })
 
-/** Returns the classes of each package that contains the service. */
+/** Returns a list of classes for each package that contains the service. */
 const getClassesWithItem = (number: string): string[][] =>
   getPackages()
     .filter((one) => getPackageItems(one).some(({ serNo }) => serNo === number))
@@ -62,7 +62,7 @@ export function getSelectedServiceNames(selection: unknown): string[] {
 export const getPopulationClassNames = (codes: unknown): string[] =>
   splitFamilySigningServiceNumbers(codes).map((code) => partten.spopClassMap[code] ?? '')
 
-/** Combines both, without the general class. If no class remains, returns `currentClasses` unchanged. */
+/** Combines the codes, without the general class. If none remains, returns `currentClasses` unchanged. */
 function mergeClasses(currentClasses: unknown, addedCodes: readonly string[]): string {
   const codes = [...splitFamilySigningServiceNumbers(currentClasses), ...addedCodes].filter(
     (code) => code !== GENERAL_CLASS_CODE,
@@ -76,8 +76,8 @@ export const mergeFamilySigningMemberPopClassWithProfile = (
 ): string => mergeClasses(memberClasses, splitFamilySigningServiceNumbers(archiveClasses))
 
 /**
- * Adds the classes that the selected services imply. Packages share services, so a service implies only classes that all
- * its packages have in common, and none if the resident is offered it anyway.
+ * Adds the classes that the selected services imply. Packages share services, so a service implies only the classes that
+ * all its packages have in common. It implies none if the resident's classes already include it.
  */
 export function resolveFamilySigningMemberPopClassAfterServiceConfirm(
   currentClasses: unknown,
@@ -100,14 +100,13 @@ export function sanitizeFamilySigningSelectedServiceNumbers(selection: unknown):
   return serviceNames.size ? numbers.filter((number) => serviceNames.has(number)) : numbers
 }
 
-/** Returns the services for everybody first, then those for each class. */
+/** Returns the services of the general class first, then those of the resident's other classes. */
 export const getOfferedServiceItems = (classes: unknown): ServiceItem[] => {
   const codes = splitFamilySigningServiceNumbers(classes).filter((code) => code !== GENERAL_CLASS_CODE)
   return classes ? omitDuplicates([GENERAL_CLASS_CODE, ...codes].flatMap(getItemsForClass)) : []
 }
 
-/** Returns one group for each package. */
-export const getAllPackages = (): ServiceGroup[] =>
+export const groupServicesByPackage = (): ServiceGroup[] =>
   getPackages()
     .map((one) => ({
       name: partten.spopClassMap[one.popClass] || one.popClassName || '服务包',
@@ -116,9 +115,9 @@ export const getAllPackages = (): ServiceGroup[] =>
     .filter(({ items }) => items.length)
 
 /** Returns one group for everybody and one for each class, or no group if the resident has no class. */
-export function getPackagesForClasses(classes: unknown, chosen: readonly string[]): ServiceGroup[] {
-  const classesOfChosenItems = chosen.flatMap(getClassesWithItem).flat()
-  const codes = [...new Set([...splitFamilySigningServiceNumbers(classes), ...classesOfChosenItems])]
+export function groupServicesByClass(classes: unknown, selectedNumbers: readonly string[]): ServiceGroup[] {
+  const classesOfSelectedItems = selectedNumbers.flatMap(getClassesWithItem).flat()
+  const codes = [...new Set([...splitFamilySigningServiceNumbers(classes), ...classesOfSelectedItems])]
   if (!codes.length) return []
   return [GENERAL_CLASS_CODE, ...codes.filter((code) => code !== GENERAL_CLASS_CODE)]
     .map((code) => ({
@@ -128,12 +127,12 @@ export function getPackagesForClasses(classes: unknown, chosen: readonly string[
     .filter(({ items }) => items.length)
 }
 
-export const isWholeGroupChosen = ({ items }: ServiceGroup, chosen: readonly string[]): boolean =>
-  items.length > 0 && items.every(({ serNo }) => chosen.includes(serNo))
+export const isWholeGroupSelected = ({ items }: ServiceGroup, selectedNumbers: readonly string[]): boolean =>
+  items.length > 0 && items.every(({ serNo }) => selectedNumbers.includes(serNo))
 
-export function toggleGroup(group: ServiceGroup, chosen: readonly string[]): string[] {
+export function toggleGroup(group: ServiceGroup, selectedNumbers: readonly string[]): string[] {
   const numbers = group.items.map(({ serNo }) => serNo)
-  return isWholeGroupChosen(group, chosen)
-    ? chosen.filter((number) => !numbers.includes(number))
-    : [...new Set([...chosen, ...numbers])]
+  return isWholeGroupSelected(group, selectedNumbers)
+    ? selectedNumbers.filter((number) => !numbers.includes(number))
+    : [...new Set([...selectedNumbers, ...numbers])]
 }

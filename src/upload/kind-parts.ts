@@ -4,22 +4,24 @@ import { parseRecord, type StoredRecord } from '@/records/stored'
 import { buildFollowUpBusinessKey, buildProfileBusinessKey } from './answers/pairing'
 import type { UploadKind, UploadRow } from './types'
 
-export const byResident: UploadKind['keyOf'] = ({ certNumId }) => buildProfileBusinessKey(certNumId)
+export const getResidentKey: UploadKind['keyOf'] = ({ certNumId }) => buildProfileBusinessKey(certNumId)
 
-export const byResidentAndDay: UploadKind['keyOf'] = ({ certNumId, followupDate }) =>
+export const getResidentDayKey: UploadKind['keyOf'] = ({ certNumId, followupDate }) =>
   buildFollowUpBusinessKey(certNumId, followupDate)
 
-/** For servers that accept a record with the code "0" and refuse it with "1". Other codes say nothing about it. */
+/**
+ * Reads results in which the code "0" accepts a record and "1" refuses it. A result with another code counts as missing.
+ */
 export const readResultByCode: UploadKind['readResult'] = (result) =>
   ['0', '1'].includes(String(result.code)) ? result : {}
 
 /**
- * Shared by check-ups and constitution records. They are sent with the device's identifier until the server assigns one,
- * so the server recognises a repeated upload.
+ * Shared by check-ups and constitution records. Until the server assigns an identifier, they are sent with the one from
+ * this device, so that the server recognises a repeated upload.
  */
 export const examinationParts = {
   beside: ({ inputter }) => ({ deviceId: '', ...(inputter && { uploadDoctor: inputter.inputterId }) }),
-  keyOf: byResident,
+  keyOf: getResidentKey,
   keepsOrder: true,
   readResult: readResultByCode,
   ifUnanswered: 'send-again',
@@ -29,7 +31,7 @@ export const examinationParts = {
 const isNumberList = (list: readonly unknown[]) =>
   list.length > 0 && list.every((item) => typeof item === 'number')
 
-/** Rejects lists and objects where the stored value isn't one, because servers mix them up with texts. */
+/** Compares only the types, because some servers return a text instead of a list, or the other way round. */
 function canReplace(storedValue: unknown, newValue: unknown): boolean {
   if (!Array.isArray(newValue))
     return !Array.isArray(storedValue) && (!isRecord(newValue) || isRecord(storedValue))
@@ -58,11 +60,13 @@ export const copyServerFields =
   (server, { form }, isRefused) =>
     pickNonEmpty(server, isRefused ? fields : [...fields, 'inputter', 'inputterId'], form)
 
-/** Takes over what the server assigns to a routine visit. It also gives the drugs identifiers. */
+/** Takes over what the server assigns to a routine visit, such as the identifiers of its drugs. */
 export const copyServerVisitFields = (drugsKey: string): UploadKind['takeOver'] =>
   copyServerFields('id', 'versionNo', 'examNum', 'visitId', 'addFollowUpTimes', 'followupType', drugsKey)
 
-/** Adds drugs removed since the earlier version to `removeMedicineRecordIds`, because the server keeps all others. */
+/**
+ * Adds drugs that were removed since the earlier version to `removeMedicineRecordIds`. The server deletes only those.
+ */
 export function addRemovedDrugIds(
   drugsKey: string,
   visit: StoredRecord,
@@ -76,15 +80,18 @@ export function addRemovedDrugIds(
   return { ...visit, removeMedicineRecordIds: recordedIds + newlyRemovedIds.map((id) => `${id},`).join('') }
 }
 
-/** Compares with the last server record, because a drug may be removed before the device has received its identifier. */
+/**
+ * Compares the visit with the last server record, because a drug may be removed before the device has received its
+ * identifier.
+ */
 export const withRemovedDrugs =
   (drugsKey: string): UploadKind['toItem'] =>
   (visit, { serverData }) =>
     addRemovedDrugIds(drugsKey, visit, parseRecord(serverData))
 
 /**
- * Fills in identifier, name and ID number from the row. The COPD servers return no records, so they recognise a repeated
- * upload only by the device's identifier.
+ * Fills in row ID, name and ID number from the row. COPD records can't be downloaded, so only the row ID lets the server
+ * recognise a repeated upload.
  */
 export const withRowIdentity = (
   form: StoredRecord,

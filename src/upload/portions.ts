@@ -8,16 +8,20 @@ export function splitIntoBatches<Item>(
   getContent: (item: Item) => unknown,
 ): Item[][] {
   const batches: Item[][] = []
-  let batchLength = 0
+  let batchJsonLength = 0
   for (const item of items) {
-    const itemLength = JSON.stringify(getContent(item)).length
+    const itemJsonLength = JSON.stringify(getContent(item)).length
     const lastBatch = batches.at(-1)
-    if (lastBatch && lastBatch.length < MAX_BATCH_RECORDS && batchLength + itemLength <= MAX_JSON_LENGTH) {
+    if (
+      lastBatch &&
+      lastBatch.length < MAX_BATCH_RECORDS &&
+      batchJsonLength + itemJsonLength <= MAX_JSON_LENGTH
+    ) {
       lastBatch.push(item)
-      batchLength += itemLength
+      batchJsonLength += itemJsonLength
     } else {
       batches.push([item])
-      batchLength = itemLength
+      batchJsonLength = itemJsonLength
     }
   }
   return batches

@@ -31,10 +31,10 @@ export function findOutdatedRows(rows: readonly UploadRow[]): Set<UploadRow> {
 }
 
 /**
- * If several records are sent, skips those that are uploaded and unchanged: a colleague may have corrected them on the
- * server, and the upload would overwrite that. A row that the doctor sends alone is sent again.
+ * If several rows are selected, skips those that are uploaded and unchanged: a colleague may have corrected them on the
+ * server, and another upload would overwrite that. A row that the doctor selects alone is sent again.
  */
-export function omitSentRows(
+export function omitUploadedRows(
   entries: readonly StoredEntry[],
   findings: readonly ServerFinding[],
   isSingleRecord: boolean,
@@ -42,7 +42,8 @@ export function omitSentRows(
   const findingsById = new Map(findings.map((finding) => [finding.row.id, finding]))
   const shouldResend = (row: UploadRow) => {
     const finding = findingsById.get(row.id)
-    // Compares the status before the check on the server: a row that waited only for the check has nothing to send.
+    // Uses the status from before the check on the server: a row that was only waiting for that check has nothing to
+    // send.
     return (
       finding?.why === 'unnumbered' || (isSingleRecord && (finding?.row ?? row).uploadStatus === '已上传')
     )
@@ -52,9 +53,10 @@ export function omitSentRows(
   )
 }
 
-function toSentRecord({ keyOf }: UploadKind, { row, form: stored = {} }: StoredEntry): SentRecord {
+function toSentRecord({ keyOf }: UploadKind, { row, form: storedForm = {} }: StoredEntry): SentRecord {
   // Without the server's identifier, the upload would create a duplicate.
-  const form = isBlank(stored.id) && !isBlank(row.itemId) ? { ...stored, id: String(row.itemId) } : stored
+  const form =
+    isBlank(storedForm.id) && !isBlank(row.itemId) ? { ...storedForm, id: String(row.itemId) } : storedForm
   const filledColumns = Object.fromEntries(Object.entries(row).filter(([, value]) => value))
   return {
     id: row.id,
@@ -72,19 +74,19 @@ export function prepareRecords(
   findings: readonly ServerFinding[],
 ): { records: SentRecord[]; heldBackRows: FailedRow[] } {
   const doubtReasons = new Map(findings.map(({ row, reason }) => [row.id, reason]))
-  const reasonsByRow = new Map(
+  const holdBackReasons = new Map(
     entries.map((entry) => [entry.row, getHoldBackReason(entry) ?? doubtReasons.get(entry.row.id)]),
   )
-  const sendableEntries = entries.filter(({ row }) => !reasonsByRow.get(row))
+  const sendableEntries = entries.filter(({ row }) => !holdBackReasons.get(row))
   if (kind.onePerResident)
     for (const row of findOutdatedRows(sendableEntries.map(({ row }) => row)))
-      reasonsByRow.set(row, SUPERSEDED_REASON)
+      holdBackReasons.set(row, SUPERSEDED_REASON)
   return {
     records: sendableEntries
-      .filter(({ row }) => !reasonsByRow.get(row))
+      .filter(({ row }) => !holdBackReasons.get(row))
       .map((entry) => toSentRecord(kind, entry)),
     heldBackRows: entries.flatMap(({ row }) => {
-      const reason = reasonsByRow.get(row)
+      const reason = holdBackReasons.get(row)
       return reason ? { row, reason } : []
     }),
   }

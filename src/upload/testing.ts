@@ -13,7 +13,10 @@ interface TestServer {
   password: string
 }
 
-/** `interceptReply` can await the text of each reply, and returns what the device receives. */
+/**
+ * `interceptReply` runs for each request. `getReplyText` sends it to the server, and the returned text is what the
+ * device receives.
+ */
 export async function installTestDevice(
   { url, account, password }: TestServer,
   interceptReply: (address: string, getReplyText: () => Promise<string>) => Promise<string> = (
@@ -21,7 +24,7 @@ export async function installTestDevice(
     getReplyText,
   ) => getReplyText(),
 ) {
-  const device = installTestPlatform(async ({ url: address, method, body }): Promise<HttpReply> => {
+  const testPlatform = installTestPlatform(async ({ url: address, method, body }): Promise<HttpReply> => {
     let status = 0
     const text = await interceptReply(address, async () => {
       const reply = await fetch(address, { method, body: JSON.stringify(body) }).catch((error) => {
@@ -40,6 +43,6 @@ export async function installTestDevice(
     passwordMd5: getPasswordDigest({ account, password, passwordMd5: '' }),
   })
   await prepareDatabase()
-  device.feedback.toasts.length = 0
-  return device
+  testPlatform.feedback.toasts.length = 0
+  return testPlatform
 }

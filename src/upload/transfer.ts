@@ -68,8 +68,8 @@ async function uploadBatch(
 }
 
 /**
- * Marks the records as unanswered until the reply comes. Returns a function that restores the former marks, for requests
- * that never left the device.
+ * Marks the records as unanswered. Returns a function that restores the former marks, for requests that never left the
+ * device.
  */
 async function saveAttempts(
   name: UploadKindName,
@@ -93,7 +93,7 @@ async function saveAttempts(
   return saveUploadAttempts(table, attempts)
 }
 
-/** Whether no later check on the server is needed: it has no refused record, and an accepted one has an identifier. */
+/** False if a new record was accepted without an identifier, because another upload could duplicate it. */
 const isOutcomeCertain = ({ ifUnanswered }: UploadKind, { result, sent }: MatchedResult) =>
   !sent.isNew || ifUnanswered === 'send-again' || isFailItem(result) || !isBlank(getItemData(result).id)
 

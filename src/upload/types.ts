@@ -29,7 +29,7 @@ export interface MatchedResult {
   sent: SentRecord
 }
 
-/** A row that was held back or refused. */
+/** A row that was held back, refused, or left without a result. */
 export interface FailedRow {
   row: UploadRow
   reason: string
@@ -39,7 +39,6 @@ export interface FailedRecord {
   id: RowId
   residentName: string
   certNumId: string
-  /** Shown to the doctor. */
   reason: string
 }
 
@@ -57,7 +56,7 @@ export interface UploadOptions {
   replacesInputter?: boolean
   /** Whether the device's identifier is sent; default true. */
   deviceId?: boolean
-  /** Asks the doctor nothing and stores no failures for the notice. The caller reports them. */
+  /** Doesn't ask whether to send doubtful rows, and stores no failures for the notice. The caller reports them. */
   silent?: boolean
   /** Set by "一键上传": the doctor hasn't selected the records, even if there is only one. */
   isEverything?: boolean
@@ -82,7 +81,7 @@ export interface UploadKind {
   beside?: (options: UploadOptions) => StoredRecord
   /** Whether a part of the row can't be parsed. An upload without that part would delete it on the server. */
   isDamaged?: (row: StoredRecord) => boolean
-  /** Converts the record before it is sent. */
+  /** Converts the stored record to what the server expects. */
   toItem?: (form: StoredRecord, row: UploadRow) => StoredRecord
   /** The server keeps one record per resident, so only the newest one is sent. */
   onePerResident?: boolean
@@ -92,13 +91,13 @@ export interface UploadKind {
   keyOf: (record: StoredRecord) => string | undefined
   /** Results come in the order of the sent records, so they can be matched without a key. */
   keepsOrder?: true
-  /** Normalizes a result. An empty object says neither that the record was accepted nor that it was refused. */
+  /** Normalizes a result. Returns an empty object if the result neither accepts nor refuses the record. */
   readResult?: (result: UploadResultItem) => UploadResultItem
   /** Returns what to store from the server's version. Missing and empty values leave the stored ones unchanged. */
   takeOver: (server: StoredRecord, sent: Pick<SentRecord, 'form'>, isRefused: boolean) => StoredRecord
   /** Returns the parts of an accepted record that the server has for certain; default: all. */
   confirmed?: (record: StoredRecord) => StoredRecord
-  /** Keys that also have a column of their own, apart from the identifier. */
+  /** Columns that also receive the server's values, beside the one with the identifier. */
   columns?: readonly string[]
   /**
    * How to find out whether a new record arrived if its upload wasn't answered: request the resident's latest record,
@@ -117,17 +116,17 @@ export interface StoredEntry {
   row: UploadRow
   /** Undefined if it can't be parsed. */
   form: StoredRecord | undefined
-  /** Why the row is held back, even if its content is fine. */
+  /** Why the row is held back, although its content can be parsed. */
   refusal?: string
 }
 
-/** Where the records of a kind are stored until their upload: a table or a list in storage. */
+/** Access to the stored records of a kind, which are in a table or in a list in storage. */
 export interface RecordStore {
   countWaiting(): Promise<number>
   /** Finds refused records that `countWaiting` leaves out. */
   findRefused(): Promise<RowId[]>
   read(ids: readonly RowId[], kind: UploadKind): Promise<StoredEntry[]>
-  /** Stores why each row wasn't sent. An empty reason clears it. */
+  /** Stores why each row wasn't uploaded. An empty reason clears the stored one. */
   setReasons(rows: readonly FailedRow[]): Promise<unknown>
   /** Stores all results or none. Returns rows to which the server assigned the identifier of another row. */
   write(kind: UploadKind, results: readonly MatchedResult[]): Promise<FailedRow[]>

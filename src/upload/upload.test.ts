@@ -157,37 +157,33 @@ it.each<[string, Omit<FaultRule, 'path'> | undefined, string[], string]>([
     forAllResidents('未上传'),
     NETWORK_ERROR_MESSAGE,
   ],
-])(
-  'completes the upload at the second attempt, without duplicates, when %s',
-  async (_what, rule, expected, message) => {
-    for (const certNumId of RESIDENT_ID_NUMBERS)
-      await saveVisit(certNumId, { addFollowUpTimes: [0, 0, 0, 9] })
-    if (rule) await sample.disturb({ path: UPLOAD_PATH, times: 1, ...rule })
+])('uploads each visit once within two attempts when %s', async (_what, rule, expected, message) => {
+  for (const certNumId of RESIDENT_ID_NUMBERS) await saveVisit(certNumId, { addFollowUpTimes: [0, 0, 0, 9] })
+  if (rule) await sample.disturb({ path: UPLOAD_PATH, times: 1, ...rule })
 
-    const { isAnswered, ...outcome } = await upload()
-    expect(outcome.message).toBe(message)
-    expect(await readStatuses()).toEqual(expected)
-    // Without a reply, the doctor just uploads again. Otherwise the notice lists each record that wasn't uploaded.
-    const failedStatuses = isAnswered ? expected.filter((status) => status !== '已上传') : []
-    expect(await readFailedUploads()).toHaveLength(failedStatuses.length)
-    expect(device.feedback.toasts).toEqual([])
+  const { isAnswered, ...outcome } = await upload()
+  expect(outcome.message).toBe(message)
+  expect(await readStatuses()).toEqual(expected)
+  // Without a reply, the doctor just uploads again. Otherwise the notice lists each record that wasn't uploaded.
+  const failedStatuses = isAnswered ? expected.filter((status) => status !== '已上传') : []
+  expect(await readFailedUploads()).toHaveLength(failedStatuses.length)
+  expect(device.feedback.toasts).toEqual([])
 
-    // The doctor edits the uploaded records.
-    await editModel('followUp', 'itemId IS NOT NULL', { uploadStatus: '未上传' })
-    const hasArrived = rule?.answer === 'lose'
-    expect((await upload()).message).toBe(
-      hasArrived ? '成功：0条，失败：0条，3条此前已上传且没有修改，未重复上传' : '成功：3条，失败：0条',
-    )
-    for (const [i, row] of (await readVisits()).entries()) {
-      const [visit, ...others] = await getServerVisits(RESIDENT_ID_NUMBERS[i]!)
-      expect(others).toEqual([])
-      expect(row).toMatchObject({ itemId: visit!.id, uploadStatus: '已上传', reason: '' })
-      const { id, visitId, addFollowUpTimes } = visit!
-      expect(addFollowUpTimes).toEqual([0, 0, 0, 0])
-      expect(JSON.parse(row.data)).toMatchObject({ id, visitId, addFollowUpTimes, inputter: '周明慧' })
-    }
-  },
-)
+  // The doctor edits the uploaded records.
+  await editModel('followUp', 'itemId IS NOT NULL', { uploadStatus: '未上传' })
+  const hasArrived = rule?.answer === 'lose'
+  expect((await upload()).message).toBe(
+    hasArrived ? '成功：0条，失败：0条，3条此前已上传且没有修改，未重复上传' : '成功：3条，失败：0条',
+  )
+  for (const [i, row] of (await readVisits()).entries()) {
+    const [visit, ...others] = await getServerVisits(RESIDENT_ID_NUMBERS[i]!)
+    expect(others).toEqual([])
+    expect(row).toMatchObject({ itemId: visit!.id, uploadStatus: '已上传', reason: '' })
+    const { id, visitId, addFollowUpTimes } = visit!
+    expect(addFollowUpTimes).toEqual([0, 0, 0, 0])
+    expect(JSON.parse(row.data)).toMatchObject({ id, visitId, addFollowUpTimes, inputter: '周明慧' })
+  }
+})
 
 it('sends no unchanged record again, because a colleague may have corrected it on the server', async () => {
   await saveVisit(firstIdNumber)
@@ -392,7 +388,7 @@ it('finds a visit that was corrected after an unanswered upload, and keeps a col
   expect(await getServerVisits(firstIdNumber)).toMatchObject([{ ...correctedVisit, rate: '82' }])
 })
 
-it('sends no drug twice after an unanswered upload, and reports the removed one', async () => {
+it('duplicates no drug after an unanswered upload, and deletes a removed one on the server', async () => {
   const drugs = ['氨氯地平', '缬沙坦'].map((drugName) => ({ drugName, dose: '5' }))
   const id = await uploadVisitWithoutReply('lose', { hyptensFollowUpCurdrugstatList: drugs })
   const [row] = await readVisits()
@@ -409,7 +405,7 @@ it('sends no drug twice after an unanswered upload, and reports the removed one'
 })
 
 it.each(['""', '0', '{}'])(
-  'updates a visit that the server accepted with the identifier %s',
+  'updates a visit that the server accepted with the empty identifier %s',
   async (emptyId) => {
     changeReply = (reply) => reply.replace(/"id":"?\d+"?/g, `"id":${emptyId}`)
     const id = await saveVisit(firstIdNumber)
@@ -431,13 +427,14 @@ it.each([
     'request:fail timeout',
     /^连不上服务器 http:.*“上传地址”中修改$/,
   ],
-])('sends a visit at the next attempt when %s', async (_what, why, reason) => {
+])('sends a visit at the next attempt when %s', async (_what, errorMessage, reason) => {
   const visitId = await saveVisit(firstIdNumber)
-  requestError = why
-  if (!why) await sample.disturb({ path: UPLOAD_PATH, answer: 'refuse', msg: '系统维护中', times: 1 })
+  requestError = errorMessage
+  if (!errorMessage)
+    await sample.disturb({ path: UPLOAD_PATH, answer: 'refuse', msg: '系统维护中', times: 1 })
   expect(await uploadRecords('hypertension', [{ id: visitId }])).toMatchObject({
     isAnswered: false,
-    isOffline: !!why,
+    isOffline: !!errorMessage,
     failed: [{ id: visitId, certNumId: firstIdNumber, reason: expect.stringMatching(reason) }],
   })
   requestError = ''

@@ -5,11 +5,11 @@ import { runLongTask } from '@/guards/at-work'
 import { NotSentError, platform } from '@/platform'
 import { runExclusive } from '@/sync/in-turn'
 import { checkDoubtfulRows } from './answers/ask-first'
-import { ANSWER_TIMEOUT_MS } from './answers/on-server'
+import { REPLY_TIMEOUT_MS } from './answers/on-server'
 import { summariseUpload, toFailedRecord, type UploadOutcome } from './answers/outcome'
 import { saveFailures } from './failures'
 import { loadUploadKind, type UploadKindName } from './kinds'
-import { omitSentRows, prepareRecords } from './prepare'
+import { omitUploadedRows, prepareRecords } from './prepare'
 import { getRecordStore } from './stores/store'
 import { sendRecords } from './transfer'
 import type { Inputter, RowId, UploadKind, UploadOptions } from './types'
@@ -18,12 +18,12 @@ import { defaultUploadMessages } from './words'
 export type { Inputter, UploadKindName, UploadOptions, UploadOutcome }
 
 /**
- * Fails if the server can't be reached. Without this check, the records would count as unanswered, although they
- * never left the device. Any HTTP reply will do, because some servers redirect this address.
+ * Throws if the server can't be reached. Without this check, the records would count as unanswered, although they never
+ * left the device. Any HTTP reply will do, because some servers redirect this address.
  */
 async function checkServerReachable({ server = 'sysWebUrl' }: UploadKind): Promise<void> {
   const url = getBaseAddress(server)
-  await platform.http.request({ url, timeout: ANSWER_TIMEOUT_MS }).catch((error) => {
+  await platform.http.request({ url, timeout: REPLY_TIMEOUT_MS }).catch((error) => {
     // In the wrong network, a request usually times out instead of failing at once.
     const isTimeout = /timeout/.test(errorText(error))
     if (isTimeout) throw new NotSentError(`request:fail unreachable ${new URL(url).origin}`)
@@ -37,7 +37,7 @@ async function checkAndSend(name: UploadKindName, ids: readonly RowId[], options
   await checkServerReachable(kind)
   const findings = await checkDoubtfulRows(name, kind, ids, options)
   const storedEntries = await store.read(ids, kind)
-  const entriesToSend = omitSentRows(storedEntries, findings, ids.length === 1)
+  const entriesToSend = omitUploadedRows(storedEntries, findings, ids.length === 1)
   const { records, heldBackRows } = prepareRecords(kind, entriesToSend, findings)
   // A refusal's reason stays until the next result. All other reasons are outdated now.
   const releasedRecords = records.filter(({ row }) => row.reason && row.uploadStatus !== '上传失败')
@@ -55,7 +55,7 @@ async function checkAndSend(name: UploadKindName, ids: readonly RowId[], options
   }
 }
 
-async function saveOutcome(
+async function finishUpload(
   name: UploadKindName,
   ids: readonly RowId[],
   {
@@ -113,10 +113,10 @@ async function uploadRows(
   const { account, passwordMd5 } = getLoginInfo()
   if (!account || !passwordMd5) return createFailedOutcome('用户信息缺失，请重新登录')
   try {
-    // Read now, because another doctor may log in on a shared tablet before the upload ends.
+    // Keeps this login for the whole upload, because another doctor may log in on a shared tablet meanwhile.
     const sender = { account, pwd: passwordMd5 }
-    // `saveOutcome` may wait for the doctor, so it stays outside of `runExclusive` and blocks no other upload.
-    return await saveOutcome(
+    // `finishUpload` may wait for the doctor, so it stays outside of `runExclusive` and blocks no other upload.
+    return await finishUpload(
       name,
       ids,
       await runExclusive(() => checkAndSend(name, ids, { ...options, sender })),

@@ -23,7 +23,7 @@ import { useAppStore } from '@/store/app'
 import { toFamilyFile } from '@/sync/download/to-rows'
 import { mergeRequestedRecords } from '@/sync/merge/merge-rows'
 import { getItemData } from '@/upload/answers/results'
-import { byResident, copyServerFields } from '@/upload/kind-parts'
+import { copyServerFields, getResidentKey } from '@/upload/kind-parts'
 import type { MatchedResult, UploadKind } from '@/upload/types'
 import { getRegionLevels } from './addresses'
 import { MEDICAL_EVENTS } from './record'
@@ -148,7 +148,7 @@ export const archiveUpload: UploadKind = {
   list: 'basicInfoList',
   toItem,
   onePerResident: true,
-  keyOf: byResident,
+  keyOf: getResidentKey,
   takeOver: copyServerFields('id', 'versionNo', 'infoNum'),
   columns: ['infoNum'],
   fields: archiveCompletenessKeys,

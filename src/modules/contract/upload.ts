@@ -1,6 +1,6 @@
 import { uploadAppUploadPerform } from '@/api/endpoints'
 import { getLoginInfo } from '@/config/cache'
-import { byResident, pickNonEmpty } from '@/upload/kind-parts'
+import { getResidentKey, pickNonEmpty } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 /** Uploads personal contracts. The results may lack the resident, but keep the order of the contracts. */
@@ -24,7 +24,7 @@ export const contractUpload: UploadKind = {
     }
   },
   fields: ['signaTime', 'validTermYear', 'contractDocId', 'residentType', 'serverPackage', 'signingTeamNo'],
-  keyOf: byResident,
+  keyOf: getResidentKey,
   keepsOrder: true,
   readResult: ({ msg, failMsg, ...result }) => ({
     ...result,

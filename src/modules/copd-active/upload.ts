@@ -1,7 +1,7 @@
 import { uploadCopdFollowUpActive } from '@/api/endpoints'
 import { toRecords } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
-import { byResidentAndDay, copyServerFields, omitMetadata, withRowIdentity } from '@/upload/kind-parts'
+import { copyServerFields, getResidentDayKey, omitMetadata, withRowIdentity } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 import { NOT_APPLICABLE_TEXT } from './options'
 
@@ -68,7 +68,7 @@ export const copdActiveUpload: UploadKind = {
   send: uploadCopdFollowUpActive,
   list: 'data',
   toItem: (visit, row) => mapCopdActiveFollowUpUploadData(withRowIdentity(visit, row)),
-  keyOf: byResidentAndDay,
+  keyOf: getResidentDayKey,
   // A resident can have several visits on one day, so their results are matched by position.
   keepsOrder: true,
   ifUnanswered: 'send-again',

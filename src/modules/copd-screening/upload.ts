@@ -1,7 +1,7 @@
 import { uploadCopdScreening } from '@/api/endpoints'
 import { createEmptyTexts, createZeros } from '@/records/blank'
 import type { StoredRecord } from '@/records/stored'
-import { byResident, pickNonEmpty, withRowIdentity } from '@/upload/kind-parts'
+import { getResidentKey, pickNonEmpty, withRowIdentity } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 const SCREENING_KEYS = [
@@ -33,7 +33,7 @@ export const copdScreeningUpload: UploadKind = {
   send: uploadCopdScreening,
   list: 'data',
   toItem: (form, row) => mapCopdScreeningUploadData(withRowIdentity(form, row)),
-  keyOf: byResident,
+  keyOf: getResidentKey,
   // Results are matched by their position, because a resident can have several screenings.
   keepsOrder: true,
   ifUnanswered: 'send-again',

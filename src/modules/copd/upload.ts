@@ -1,7 +1,7 @@
 import { uploadCopdFollowUp } from '@/api/endpoints'
 import { toRecords } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
-import { byResidentAndDay, copyServerVisitFields, omitMetadata, withRowIdentity } from '@/upload/kind-parts'
+import { copyServerVisitFields, getResidentDayKey, omitMetadata, withRowIdentity } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 const formatActivity = ({ dqdydLow, dqdydMid, dqdydHigh }: StoredRecord): string =>
@@ -58,7 +58,7 @@ export const copdUpload: UploadKind = {
   send: uploadCopdFollowUp,
   list: 'data',
   toItem: (visit, row) => mapCopdFollowUpUploadData(withRowIdentity(visit, row)),
-  keyOf: byResidentAndDay,
+  keyOf: getResidentDayKey,
   ifUnanswered: 'send-again',
   takeOver: copyServerVisitFields('copdFollowUpCurdrugstatList'),
 }

@@ -1,7 +1,7 @@
 import { uploadCommonFollowUp } from '@/api/endpoints'
 import { parseDay } from '@/common/dates'
 import type { StoredRecord } from '@/records/stored'
-import { byResidentAndDay, copyServerFields } from '@/upload/kind-parts'
+import { copyServerFields, getResidentDayKey } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 import { generalCompletenessKeys } from './record'
 
@@ -16,6 +16,6 @@ export const generalUpload: UploadKind = {
   list: 'dataList',
   toItem: mapCommonFollowUpDTO,
   fields: generalCompletenessKeys,
-  keyOf: byResidentAndDay,
+  keyOf: getResidentDayKey,
   takeOver: copyServerFields('id', 'versionNo', 'visitId', 'followupType'),
 }

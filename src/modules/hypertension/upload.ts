@@ -1,13 +1,13 @@
 import { uploadGxyFollow } from '@/api/endpoints'
 import { hypertensionCompletenessKeys } from '@/records/hypertension'
-import { byResidentAndDay, copyServerVisitFields, withRemovedDrugs } from '@/upload/kind-parts'
+import { copyServerVisitFields, getResidentDayKey, withRemovedDrugs } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 export const hypertensionUpload: UploadKind = {
   send: uploadGxyFollow,
   list: 'followUpList',
   toItem: withRemovedDrugs('hyptensFollowUpCurdrugstatList'),
-  keyOf: byResidentAndDay,
+  keyOf: getResidentDayKey,
   takeOver: copyServerVisitFields('hyptensFollowUpCurdrugstatList'),
   fields: hypertensionCompletenessKeys,
   ifUnanswered: { askFor: 'hyptensFollowUpVO' },

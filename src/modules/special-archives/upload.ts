@@ -4,7 +4,7 @@ import { getSignBookData } from '@/config/cache'
 import { createEmptyTexts, createZeros } from '@/records/blank'
 import { blankRegionalCopdArchive } from '@/records/copd'
 import { parseRecord, type StoredRecord } from '@/records/stored'
-import { byResident } from '@/upload/kind-parts'
+import { getResidentKey } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 const getInstitution = () => getSignBookData().hosNameCode ?? ''
@@ -21,7 +21,7 @@ const omitEmptyRows = (archive: StoredRecord): StoredRecord =>
   )
 
 const commonUpload = {
-  keyOf: byResident,
+  keyOf: getResidentKey,
   // Accepted archives are deleted from the device, so there is nothing to update.
   takeOver: () => ({}),
   ifUnanswered: 'send-again',

@@ -1,4 +1,4 @@
-/** Two doctors look after half of the villages each. The server shows them only the records of their own villages. */
+/** Two doctors look after half of the grids each. The server shows them only the records of their own grids. */
 import { beforeEach, expect, it, vi } from 'vitest'
 import { getPasswordDigest } from '@/api/credentials'
 import { generateLocalRowId } from '@/common/row-id'
@@ -21,13 +21,13 @@ import { useUploadAll } from '../everything/use-upload-all'
 import { installTestDevice } from '../testing'
 import { type UploadKindName, uploadRecords } from '../upload'
 
-const DOCTORS = ['liguodong', 'chenxiulan'] as const
-const [ownAccount, colleagueAccount] = DOCTORS
+const DOCTOR_ACCOUNTS = ['liguodong', 'chenxiulan'] as const
+const [ownAccount, colleagueAccount] = DOCTOR_ACCOUNTS
 const getDoctorIndex = ({ divisionId }: StoredRecord) => Number(String(divisionId).slice(-1)) % 2
 
 const sample = useSampleServer()
 let device: Awaited<ReturnType<typeof installTestDevice>>
-/** Parts of addresses whose replies are lost. */
+/** Parts of addresses. Their requests reach the server, but get a web page as the reply. */
 let unansweredPaths: string[]
 /** Runs while the server is asked about a resident. */
 let duringServerCheck: (() => Promise<unknown>) | undefined
@@ -132,27 +132,27 @@ it.each([
     await synchroniseAs(ownAccount, '2')
 
     const [unchangedRow] = await findModel<{ id: number }>('profile', "uploadStatus = '已上传'")
-    const countQuestions = async (...otherRows: { id: number }[]) => {
+    const uploadTwiceAndCountQuestions = async (...otherRows: { id: number }[]) => {
       device.feedback.questions.length = 0
       const row = await findLatestRow('profile', resident.certNumId)
       for (const _ of ['first upload', 'second upload'])
         expect((await uploadRecords('profile', [row, ...otherRows])).fail).toBe(1)
       return device.feedback.questions.length
     }
-    expect(await countQuestions(unchangedRow!)).toBe(0)
-    expect(await countQuestions()).toBe(2)
+    expect(await uploadTwiceAndCountQuestions(unchangedRow!)).toBe(0)
+    expect(await uploadTwiceAndCountQuestions()).toBe(2)
     // "一键上传" doesn't ask about a single record, because the doctor hasn't selected it.
     const { loadWaitingRows, uploadAll } = useUploadAll()
     await loadWaitingRows()
     await uploadAll()
     expect(device.feedback.questions).toHaveLength(2)
     await editRecord('profile', await findLatestRow('profile', resident.certNumId), { contactName: '李梅' })
-    expect(await countQuestions(unchangedRow!)).toBe(2)
+    expect(await uploadTwiceAndCountQuestions(unchangedRow!)).toBe(2)
     expect(await sample.records('archive', certNumId)).toMatchObject([{ divisionId, company: '县第一小学' }])
   },
 )
 
-it('fills empty values of a new archive with those of the resident’s archive on the server', async () => {
+it('merges a new archive with the one on the server, but asks first if the names differ', async () => {
   const { certNumId, residentName, nation, phoneNum } = await getArchiveOfDoctor(1)
   const archive = { certNumId, residentName, phoneNum: '1390000' }
   const saveArchive = async (form: StoredRecord) => {
@@ -192,21 +192,18 @@ it.each([
   ],
   ['null', { code: 200, data: null }],
   ['a refusal', { code: 500, msg: '查无此人' }],
-])(
-  'uploads a new archive unchanged when the server answers the question about the resident with %s',
-  async (_what, body) => {
-    await sample.disturb({ path: 'suifang', answer: 'reply', body })
-    const archive = { certNumId: '330106195203080016', residentName: '王秀英' }
-    await addModel('profile', { ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) })
-    const row = await findLatestRow('profile', archive.certNumId)
-    expect((await uploadRecords('profile', [row])).message).toBe('成功：1条，失败：0条')
-    const [serverArchive] = await sample.records('archive', archive.certNumId)
-    expect(serverArchive).toMatchObject(archive)
-    expect(serverArchive).not.toHaveProperty('company')
-  },
-)
+])('uploads a new archive unchanged when the server answers the check with %s', async (_what, body) => {
+  await sample.disturb({ path: 'suifang', answer: 'reply', body })
+  const archive = { certNumId: '330106195203080016', residentName: '王秀英' }
+  await addModel('profile', { ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) })
+  const row = await findLatestRow('profile', archive.certNumId)
+  expect((await uploadRecords('profile', [row])).message).toBe('成功：1条，失败：0条')
+  const [serverArchive] = await sample.records('archive', archive.certNumId)
+  expect(serverArchive).toMatchObject(archive)
+  expect(serverArchive).not.toHaveProperty('company')
+})
 
-it('lists only some of the names in a question about many residents', async () => {
+it('lists only the first five names in a question about six residents', async () => {
   await sample.disturb({ path: 'suifang', answer: 'drop' })
   const rows = ['甲', '乙', '丙', '丁', '戊', '己'].map((residentName, id) => {
     const archive = { residentName, certNumId: `33010619520308001${id}` }
@@ -242,21 +239,24 @@ it.each<[string, Partial<FaultRule>]>([
       body: { code: 200, data: [{ body: { type: 1, basicInfoVO: { certNumId: '330106197011231231' } } }] },
     },
   ],
-])('lets the doctor decide about a new archive when the check on the server %s', async (_what, rule) => {
-  await sample.disturb({ path: 'suifang', answer: 'drop', ...rule })
-  const archive = { certNumId: '330106195203080016', residentName: '王秀英' }
-  await addModel('profile', { ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) })
-  const row = await findLatestRow('profile', archive.certNumId)
-  expect((await uploadRecords('profile', [row])).message).toContain('没有问到服务器')
-  device.feedback.answers.push(true)
-  expect((await uploadRecords('profile', [row])).message).toBe('成功：1条，失败：0条')
-})
+])(
+  'holds back a new archive until the doctor insists, if the check on the server %s',
+  async (_what, rule) => {
+    await sample.disturb({ path: 'suifang', answer: 'drop', ...rule })
+    const archive = { certNumId: '330106195203080016', residentName: '王秀英' }
+    await addModel('profile', { ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) })
+    const row = await findLatestRow('profile', archive.certNumId)
+    expect((await uploadRecords('profile', [row])).message).toContain('没有问到服务器')
+    device.feedback.answers.push(true)
+    expect((await uploadRecords('profile', [row])).message).toBe('成功：1条，失败：0条')
+  },
+)
 
 it.each<[UploadKindName, string, string, StoredRecord]>([
   ['general', 'commonFollowUp', '6', { followupDate: '2026-05-06', height: '171' }],
   ['contract', 'personSign', '5', { contractDocId: 'D1', signaTime: '2026-05-06' }],
 ])(
-  'doesn’t conclude from a synchronisation of other villages whether a record arrived: %s',
+  'doesn’t conclude from a synchronisation of other grids whether a record arrived: %s',
   async (name, table, code, form) => {
     const { certNumId, residentName, divisionId } = await getArchiveOfDoctor(0)
     const record = { certNumId, residentName, divisionId, ...form }
@@ -293,7 +293,7 @@ it.each<[UploadKindName, string, string, StoredRecord]>([
   },
 )
 
-it('sends a visit that didn’t arrive, although two doctors synchronise the same village', async () => {
+it('sends a visit that didn’t arrive, although two doctors synchronise the same grid', async () => {
   const { certNumId, residentName, divisionId } = await getArchiveOfDoctor(0)
   await synchroniseAs(ownAccount, '2', '6')
   await synchroniseAs('demo', '2', '6')
@@ -314,9 +314,9 @@ it('sends a visit that didn’t arrive, although two doctors synchronise the sam
 })
 
 it.each([
-  ['the former village', 'wasn’t uploaded', ownAccount],
-  ['the new village', 'wasn’t uploaded', colleagueAccount],
-  ['the former village', 'was uploaded', ownAccount],
+  ['the former grid', 'wasn’t uploaded', ownAccount],
+  ['the new grid', 'wasn’t uploaded', colleagueAccount],
+  ['the former grid', 'was uploaded', ownAccount],
 ])(
   'sends an unanswered visit only once if only %s was synchronised since the resident’s move, which %s',
   async (_what, move, account) => {
@@ -344,7 +344,7 @@ it.each([
 
     // Some servers omit the grid of visits, so it has to come from the archive.
     const hyptensFollowUp = visits
-      .filter((one) => getDoctorIndex(one) === DOCTORS.indexOf(account))
+      .filter((one) => getDoctorIndex(one) === DOCTOR_ACCOUNTS.indexOf(account))
       .map((one) => ({ ...withServerKeys('hypertension', one), divisionId: '' }))
     const body = { code: 200, data: { hyptensFollowUp, diabatesFollowUp: [], pages: 1 } }
     await sample.disturb({ path: 'followUpData', answer: 'reply', body })
@@ -391,9 +391,9 @@ it.each([
   },
 )
 
-it('checks an archive on the server only if its village was handed over, and keeps a colleague’s corrections', async () => {
+it('checks an archive on the server only if its grid was handed over, and keeps a colleague’s corrections', async () => {
   const resident = await getArchiveOfDoctor(0)
-  const countServerChecks = async (contactName: string) => {
+  const uploadEditAndCountServerChecks = async (contactName: string) => {
     device.requests.length = 0
     await editRecord('profile', await findLatestRow('profile', resident.certNumId), { contactName })
     await uploadRecords('profile', [await findLatestRow('profile', resident.certNumId)])
@@ -401,18 +401,18 @@ it('checks an archive on the server only if its village was handed over, and kee
   }
   await synchroniseAs(ownAccount, '2')
   await synchroniseAs(colleagueAccount, '2')
-  expect(await countServerChecks('李强')).toBe(0)
+  expect(await uploadEditAndCountServerChecks('李强')).toBe(0)
 
   await uploadAsColleague({ ...resident, company: '县第一小学' })
-  // The server returns nothing, because the doctor's only village was handed over.
+  // The server returns nothing, because the doctor's only grid was handed over.
   await sample.disturb({ path: 'baseInfoData', answer: 'reply', body: { code: 200, data: [] } })
   await synchroniseAs(ownAccount, '2')
-  expect(await countServerChecks('李梅')).toBe(1)
+  expect(await uploadEditAndCountServerChecks('李梅')).toBe(1)
   const serverArchives = await sample.records('archive', toText(resident.certNumId))
   expect(serverArchives).toMatchObject([{ company: '县第一小学', contactName: '李梅' }])
 })
 
-it('asks before an earlier visit overwrites a colleague’s correction in a village that was handed over', async () => {
+it('asks before it overwrites a colleague’s correction of an earlier visit in a grid that was handed over', async () => {
   const visits = (await sample.records<StoredRecord>('general')).filter((one) => getDoctorIndex(one) === 0)
   const [visit] = visits
   const findVisitRow = async () => {
@@ -423,9 +423,9 @@ it('asks before an earlier visit overwrites a colleague’s correction in a vill
   await synchroniseAs(ownAccount, '2', '6')
   vi.useRealTimers()
   await uploadAsColleague({ ...visit, height: '171' }, 'general')
-  // From the village that the doctor keeps, the server returns only a later visit.
-  const visitInKeptVillage = visits.find((one) => one.divisionId !== visit!.divisionId)!
-  const records = [withServerKeys('general', { ...visitInKeptVillage, followupDate: '2099-05-06' })]
+  // From the grid that the doctor keeps, the server returns only a later visit.
+  const visitInKeptGrid = visits.find((one) => one.divisionId !== visit!.divisionId)!
+  const records = [withServerKeys('general', { ...visitInKeptGrid, followupDate: '2099-05-06' })]
   const body = { code: 200, data: { records, pages: 1 } }
   await sample.disturb({ path: 'commonFollowUpData', answer: 'reply', body })
   await synchroniseAs(ownAccount, '6')
@@ -437,7 +437,7 @@ it('asks before an earlier visit overwrites a colleague’s correction in a vill
   })
   const serverVisits = await sample.records<StoredRecord>('general', toText(visit!.certNumId))
   expect(serverVisits.find(({ id }) => id === visit!.id)).toMatchObject({ height: '171' })
-  // The archives show that the village wasn't handed over, but merely has no new visits.
+  // The archives show that the grid wasn't handed over, but merely has no new visits.
   await synchroniseAs(ownAccount, '2')
   expect(await uploadRecords('general', [await findVisitRow()])).toMatchObject({ fail: 0 })
 })
@@ -459,7 +459,7 @@ it('sends a visit that the server has lost, although its resident has moved to a
   expect(serverVisits.map(({ followupDate }) => followupDate)).toContain(visit.followupDate)
 })
 
-it('overwrites no colleague’s correction of an earlier visit when the ID number was corrected', async () => {
+it('keeps a colleague’s corrections of earlier visits when the ID number was corrected here', async () => {
   const visits = await sample.records<StoredRecord>('hypertension')
   const { certNumId, residentName } = visits.find(({ certNumId }) => {
     const visitsOfSameResident = visits.filter((one) => one.certNumId === certNumId)

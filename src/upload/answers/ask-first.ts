@@ -12,9 +12,9 @@ import { DOUBT_REASONS, releaseDoubtfulRows } from '@/sync/doubts'
 import { toServerRow } from '@/sync/download/to-rows'
 import { mergeRequestedRecords } from '@/sync/merge/merge-rows'
 import type { SyncedTable } from '@/sync/merge/types'
-import { findRowsWithSharedId, releaseIdentifiers } from '../stores/table-rows'
+import { findRowsWithSharedId, releaseServerIds } from '../stores/table-rows'
 import type { RowId, UploadKind, UploadOptions } from '../types'
-import { findOnServer, type ServerFinding } from './on-server'
+import { compareWithServer, type ServerFinding } from './on-server'
 import { toFailedRecord } from './outcome'
 
 /** Returns a reason if the row still has to be held back. */
@@ -27,13 +27,12 @@ async function mergeServerRecord(
   if (!found) return undefined
   const record = toServerRow(entry.table, found, type)
   const rowsWithServerId = [{ id, itemId: record.itemId }]
-  if (kind.onePerResident)
-    await runInTransaction((tx) => releaseIdentifiers(tx, entry.table, rowsWithServerId))
+  if (kind.onePerResident) await runInTransaction((tx) => releaseServerIds(tx, entry.table, rowsWithServerId))
   else if ((await findRowsWithSharedId(entry, type, rowsWithServerId)).length) return DOUBT_REASONS.another
   await mergeRequestedRecords(entry, [{ record, rows: [{ id: Number(id) }] }])
 }
 
-/** Whether the doctor has changed the row. Uploading other rows could only overwrite a colleague's corrections. */
+/** Whether the doctor has changed the row. Uploading an unchanged one could only overwrite a colleague's corrections. */
 const hasUnsentEdit = ({ why, row }: ServerFinding) =>
   why !== 'unnumbered' && !row.isTurnedBack && (row.uploadStatus !== '已上传' || !isBlank(row.serverData))
 
@@ -64,7 +63,7 @@ function confirmUpload(heldBackFindings: readonly ServerFinding[]): Promise<bool
   })
 }
 
-/** Merges doubtful rows with the server's versions. Rows that have to be held back get a `reason`. */
+/** Merges doubtful rows with the server's versions. If a finding has a `reason`, its row has to be held back. */
 export async function checkDoubtfulRows(
   name: RecordKindName,
   kind: UploadKind,
@@ -74,10 +73,10 @@ export async function checkDoubtfulRows(
   const { table, type }: RecordKind = recordKinds[name]
   const entry = table && businessTables[table]
   if (!entry?.keepsServerData) return []
-  const findings = await findOnServer(entry, name, kind, ids, options)
+  const findings = await compareWithServer(entry, name, kind, ids, options)
   for (const finding of findings) finding.reason ??= await mergeServerRecord(entry, kind, type, finding)
 
-  // After a synchronisation, the doctor has already read about missing rows.
+  // The doctor knows the reason from the last upload or, for missing rows of some kinds, from the synchronisation.
   const wasReasonShown = ({ why, row, reason }: ServerFinding) =>
     reason && (reason === row.reason || (why === 'missed' && typeof kind.ifUnanswered !== 'object'))
   const isSelectedAlone = ids.length === 1 && !options.isEverything

@@ -23,12 +23,12 @@ import type { RowId, UploadKind, UploadOptions, UploadRow } from '../types'
 const MAX_PARALLEL_REQUESTS = 5
 
 /** Short, because the doctor waits for the reply. */
-export const ANSWER_TIMEOUT_MS = 20_000
+export const REPLY_TIMEOUT_MS = 20_000
 
 interface DoubtfulRow {
   why: DoubtReason
   row: UploadRow
-  /** The unanswered upload. */
+  /** Set if `why` is "unanswered". */
   attempt?: UploadAttempt
   /** Whether a colleague now looks after the row's grid; undefined if unknown. */
   isHandedOver?: boolean
@@ -44,7 +44,10 @@ interface ServerComparison {
 
 export interface ServerFinding extends ServerComparison, Pick<DoubtfulRow, 'why' | 'row'> {}
 
-/** Returns a list for each doubtful row, with one element for each of its unanswered uploads. */
+/**
+ * Returns a list for each doubtful row. If its uploads weren't answered, the list has one element for each of them,
+ * otherwise a single one.
+ */
 async function findDoubtfulRows(
   entry: BusinessTable,
   { ifUnanswered, onePerResident }: UploadKind,
@@ -76,13 +79,13 @@ async function fetchLatestRecords(certNumId: unknown): Promise<GetLatestRecord |
     // Other failures come from a busy server or a proxy, and say nothing about the resident.
     if (failure !== 'refused') throw new Error(why)
   }
-  const options = { silent: true, tell: onFailure, timeout: ANSWER_TIMEOUT_MS }
+  const options = { silent: true, tell: onFailure, timeout: REPLY_TIMEOUT_MS }
   const reply = await pullSuifangData({ certNumIds: [certNumId] }, options)
   if (reply === undefined) return undefined
   const bodies = toRecords(reply).map(({ body }) => (isRecord(body) ? body : {}))
   // A reply about another resident says nothing about this one.
-  const isOfOtherResident = ({ certNumId: theirs }: StoredRecord) =>
-    !isBlank(theirs) && !isSameIdNumber(theirs, certNumId)
+  const isOfOtherResident = ({ certNumId: otherIdNumber }: StoredRecord) =>
+    !isBlank(otherIdNumber) && !isSameIdNumber(otherIdNumber, certNumId)
   const isMalformed = reply !== null && !Array.isArray(reply)
   if (isMalformed || bodies.some((body) => toRecords(Object.values(body)).some(isOfOtherResident)))
     throw new Error('服务器答复的不是这位居民的记录')
@@ -92,7 +95,7 @@ async function fetchLatestRecords(certNumId: unknown): Promise<GetLatestRecord |
   }
 }
 
-/** Handles visits that the synchronisation didn't return: the resident has moved, or the server has lost the visit. */
+/** Finds out why the synchronisation didn't return a record: its resident has moved, or the server has lost it. */
 function compareResidentGrid(
   { row, isHandedOver }: DoubtfulRow,
   getLatest: GetLatestRecord,
@@ -101,17 +104,20 @@ function compareResidentGrid(
   // The resident may have another ID number after a move, and some servers hide the residents of colleagues.
   if (!archive) return { reason: DOUBT_REASONS.missed }
   if (toText(archive.divisionId) === toText(row.divisionId)) {
-    // If the grid wasn't handed over, the synchronisation returned all its visits. So the server has lost this one.
+    // If the grid wasn't handed over, the synchronisation returned all its records. So the server has lost this one.
     if (isHandedOver === false) return {}
     return { reason: isHandedOver ? DOUBT_REASONS.missed : DOUBT_REASONS.quiet }
   }
   const { divisionId, divisionName } = archive
-  const isMoveUncertain = !row.isTurnedBack || isBlank(divisionId) || isBlank(row.divisionId)
-  if (isMoveUncertain) return { reason: DOUBT_REASONS.missed }
+  const shouldHoldBack = !row.isTurnedBack || isBlank(divisionId) || isBlank(row.divisionId)
+  if (shouldHoldBack) return { reason: DOUBT_REASONS.missed }
   return { found: { ...parseRecord(row.data), id: row.itemId, divisionId, divisionName } }
 }
 
-/** Contains the ID number and day under which the server knows the record. They may have been corrected here since. */
+/**
+ * Returns the record with the ID number and day under which the server knows it. They may have been corrected here
+ * since.
+ */
 const getLastServerVersion = ({ row, attempt }: DoubtfulRow): StoredRecord =>
   attempt?.sent ?? parseRecord(row.serverData) ?? {}
 
@@ -155,7 +161,7 @@ function compareVisit(
 }
 
 /** Returns a finding for each doubtful row, and none for the others. */
-export async function findOnServer(
+export async function compareWithServer(
   entry: BusinessTable,
   name: RecordKindName,
   kind: UploadKind,
@@ -172,19 +178,20 @@ export async function findOnServer(
   const repliesByResident = new Map<string, ReturnType<typeof fetchLatestRecords>>()
   function fetchOncePerResident(certNumId: unknown) {
     // Servers store the final X of an ID number in upper case.
-    const number = normalizeIdNumber(certNumId)
-    const reply = repliesByResident.get(number) ?? fetchLatestRecords(number)
-    repliesByResident.set(number, reply)
+    const idNumber = normalizeIdNumber(certNumId)
+    const reply = repliesByResident.get(idNumber) ?? fetchLatestRecords(idNumber)
+    repliesByResident.set(idNumber, reply)
     return reply
   }
   /** False after the first network failure, so that the other rows don't wait for a timeout each. */
   let isServerReachable = true
   async function checkRow(doubt: DoubtfulRow): Promise<ServerComparison> {
     const { why, row } = doubt
-    // Without `askFor`, only the resident's archive can be requested. It explains missing rows, but no households.
-    const canAsk = askFor || (why === 'missed' && 'certNumId' in row)
+    // Without `askFor`, only the resident's archive can be requested. It can explain why a record is missing, but not
+    // why a household is.
+    const canRequest = askFor || (why === 'missed' && 'certNumId' in row)
     try {
-      if (canAsk && isServerReachable) {
+      if (canRequest && isServerReachable) {
         const getLatest = await fetchOncePerResident(getLastServerVersion(doubt).certNumId ?? row.certNumId)
         if (getLatest) return compare(doubt, getLatest)
         // The server refuses because it doesn't know the resident.

@@ -11,11 +11,11 @@ export interface UploadOutcome {
   /** Number of accepted records that were also updated on the device. */
   written: number
   fail: number
-  /** The server returned results, or there was nothing to send. */
+  /** All requests were answered with results, or there was nothing to send. */
   isAnswered: boolean
   /** The server can't be reached, so further uploads would fail, too. */
   isOffline: boolean
-  /** The server may have accepted records although it returned no results. */
+  /** The server may have accepted records although it returned no results for them. */
   isInDoubt: boolean
   failed: FailedRecord[]
   /** Further messages for the doctor. */
@@ -57,10 +57,10 @@ export function summariseUpload(
   const withReason = (reason: string) => (sent: SentRecord) => ({ row: sent.row, reason })
   const refusedResults = results.filter(isFailItem)
   const handledRecords = new Set([...matchedResults.map(({ sent }) => sent), ...unsent])
-  const unansweredRecords = records.filter((sent) => !handledRecords.has(sent))
+  const recordsWithoutResult = records.filter((sent) => !handledRecords.has(sent))
   // Unmatched results belong to some of these records.
-  const missingResultCount = unansweredRecords.length - unmatchedCount
-  const rowsWithoutResult = unansweredRecords.map(
+  const missingResultCount = recordsWithoutResult.length - unmatchedCount
+  const rowsWithoutResult = recordsWithoutResult.map(
     withReason(missingResultCount > 0 ? messages.noResults : UNIDENTIFIED_RESULT_REASON),
   )
   const failuresForNotice = [

@@ -85,9 +85,9 @@ it('pairs new records in their order if the results don’t tell them apart', ()
 it('pairs results without a key by their position only if none is missing', () => {
   const records = [createRecord('A', ''), createRecord('B', '')]
   const accepted = { code: '0' }
-  const pair = (results: (typeof accepted)[]) => pairUploadResults(results, records, keyOf, true).pairs
-  expect(pair([accepted, accepted]).map(({ sent }) => sent)).toEqual(records)
-  expect(pair([accepted])).toEqual([])
+  const getPairs = (results: (typeof accepted)[]) => pairUploadResults(results, records, keyOf, true).pairs
+  expect(getPairs([accepted, accepted]).map(({ sent }) => sent)).toEqual(records)
+  expect(getPairs([accepted])).toEqual([])
 })
 
 it('creates no key without an ID number, and leaves out an invalid day', () => {

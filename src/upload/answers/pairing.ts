@@ -54,7 +54,7 @@ function findMostSimilar<Sent extends PairableRecord>(
   serverRecord: StoredRecord,
   recordInSamePlace: Sent | undefined,
 ): Sent | undefined {
-  // An identifier that no row has belongs to a record that is new to the server.
+  // An identifier that none of the records has was assigned to a new one.
   const isNew = ({ serverIds }: PairableRecord) => serverIds.every(isBlank)
   const newRecords = isBlank(serverRecord.id) ? [] : records.filter(isNew)
   const ratedRecords = (newRecords.length ? newRecords : records).map((record) => ({
@@ -67,9 +67,9 @@ function findMostSimilar<Sent extends PairableRecord>(
 }
 
 /**
- * Assigns each record to one result at most, and never to a result about another resident. Results with a known
- * identifier come first, then those with a matching key. If the server keeps the order, a result without a key belongs
- * to the record in the same place.
+ * Pairs each record with one result at most, and never with an accepted result about another resident. Results with a
+ * known identifier come first, then those with a matching key. If the server keeps the order, a result without a key
+ * belongs to the record in the same place.
  */
 export function pairUploadResults<Sent extends PairableRecord>(
   results: readonly UploadResultItem[],
@@ -108,8 +108,8 @@ export function pairUploadResults<Sent extends PairableRecord>(
       if (!key || isFailItem(result) !== isRefused) return undefined
       const recordsWithKey = findRecordsByKey(records, key)
       if (recordsWithKey.length < 2) return recordsWithKey[0]
-      const unpairedWithKey = recordsWithKey.filter((record) => unpairedRecords.has(record))
-      return keepsOrder ? findMostSimilar(unpairedWithKey, serverRecord, records[index]) : undefined
+      const unpairedCandidates = recordsWithKey.filter((record) => unpairedRecords.has(record))
+      return keepsOrder ? findMostSimilar(unpairedCandidates, serverRecord, records[index]) : undefined
     })
   }
   // If results are missing, the remaining ones may be out of place.

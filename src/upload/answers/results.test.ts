@@ -28,8 +28,8 @@ it.each([
   [{ code: '0', success: false }, false],
   [{ code: null, success: false }, true],
   [{}, false],
-])('detects whether %j is a refusal', (result, failed) => {
-  expect(isFailItem(result)).toBe(failed)
+])('detects whether %j is a refusal', (result, isRefusal) => {
+  expect(isFailItem(result)).toBe(isRefusal)
 })
 
 it('prefers the reason inside the record’s data', () => {
@@ -37,7 +37,7 @@ it('prefers the reason inside the record’s data', () => {
   expect(extractUploadFailMsg({ data: { failMsg: '' }, msg: 'c' })).toBe('c')
 })
 
-it('removes surplus results, and leaves the others in their place', () => {
+it('removes surplus results, and keeps the order of the others', () => {
   const refusedResult = { code: '1', failMsg: '证件号不符' }
   expect(omitDuplicateResults([acceptedResult, acceptedResult, refusedResult, acceptedResult], 3)).toEqual([
     acceptedResult,

@@ -10,7 +10,7 @@ export interface UploadResultItem {
   failMsg?: string
   msg?: string
   message?: string
-  /** The server's version of the record. */
+  /** The server's version of the record, under one of two keys. */
   data?: unknown
   result?: unknown
 }
@@ -50,7 +50,7 @@ export function getItemData({ data, result }: UploadResultItem): StoredRecord {
   return 'id' in record ? { ...record, id: getServerId(record) } : record
 }
 
-/** A server error is no refusal: the server may have stored the record before. */
+/** A server error doesn't count as a refusal, because the server may have stored the record before it. */
 const isServerError = (result: UploadResultItem) =>
   /^[45]\d\d$/.test(String(result.code)) && isBlank(getItemData(result).id)
 
@@ -66,8 +66,8 @@ function hasNoRecordData(result: UploadResultItem): boolean {
 }
 
 /**
- * If there are more results than records, removes duplicates. Results without record data look alike, so of these only
- * those behind the last record are removed.
+ * If there are more results than records, removes duplicates. Results without record data all look alike, so only those
+ * beyond the number of records are removed.
  */
 export function omitDuplicateResults(
   results: readonly UploadResultItem[],
@@ -80,7 +80,7 @@ export function omitDuplicateResults(
     .filter((result, i) => i < sentCount || !hasNoRecordData(result))
 }
 
-/** Some servers return a stack trace. */
+/** Some servers return a stack trace as the reason. */
 const MAX_REASON_LENGTH = 200
 export const shortenReason = (reason: string): string => reason.slice(0, MAX_REASON_LENGTH)
 

@@ -140,13 +140,13 @@ async function simulate(seed: string, download: DownloadKind) {
   let [tablet] = tablets as [Tablet, Tablet]
   /** The row whose upload is running. */
   let uploadedRowId = 0
-  let count = 0
+  let uniqueNumber = 0
 
   const readRows = () => sqlModel<Row>(`SELECT * FROM ${table} WHERE ${notDeletedCondition()} ORDER BY id`)
   const getForm = ({ data }: Row): StoredRecord => parseRecord(data) ?? {}
   const getSlotKey = (form: StoredRecord) =>
     `${form[residentKey]}|${dayKey ? form[dayKey] : ''}`.toUpperCase().slice(0, 29)
-  const getItemNames = (form: StoredRecord, name: string) => toRecords(form[name]).map(getItemName)
+  const getItemNames = (form: StoredRecord, listKey: string) => toRecords(form[listKey]).map(getItemName)
   const listKeys = headKey ? [itemsKey, 'familyMemberList'] : [itemsKey]
 
   const logEvent = (what: string, about?: unknown) =>
@@ -191,11 +191,12 @@ async function simulate(seed: string, download: DownloadKind) {
   async function createRecord() {
     const slot = await findFreeSlot()
     if (!slot) return
-    const birth = `${tablet.name}${++count}`
+    // Marks all copies of this record, whatever their identifiers.
+    const originId = `${tablet.name}${++uniqueNumber}`
     const id = await saveRecord({
-      ...{ ...kind.blank, ...slot, birth, residentName: '王秀英' },
+      ...{ ...kind.blank, ...slot, originId, residentName: '王秀英' },
       ...(headKey && {
-        houseNum: `H${birth}`,
+        houseNum: `H${originId}`,
         familyMemberList: [{ certNumId: slot[residentKey] }],
         contractFormList: [],
       }),
@@ -205,9 +206,9 @@ async function simulate(seed: string, download: DownloadKind) {
 
   async function editRecord(row: Row) {
     const form = getForm(row)
-    const name = pick(listKeys)
-    const names = getItemNames(form, name)
-    const text = `note ${++count}`
+    const listKey = pick(listKeys)
+    const itemNames = getItemNames(form, listKey)
+    const text = `note ${++uniqueNumber}`
     if (happens(0.6)) {
       const field = pick(EDITED_KEYS)
       const isEmptied = happens(0.25) && form[field]
@@ -217,20 +218,20 @@ async function simulate(seed: string, download: DownloadKind) {
     }
     // Members are only removed from households that the server knows: a colleague's new household may have the same
     // ones.
-    if (names.length && (row.itemId || name === itemsKey) && happens(0.3)) {
-      const removedItem = pick(names)
-      saveTypedValue(row.id, removedItem, { value: false, before: name })
+    if (itemNames.length && (row.itemId || listKey === itemsKey) && happens(0.3)) {
+      const removedItem = pick(itemNames)
+      saveTypedValue(row.id, removedItem, { value: false, before: listKey })
       return saveRecord(
-        { ...form, [name]: toRecords(form[name]).filter((one) => getItemName(one) !== removedItem) },
+        { ...form, [listKey]: toRecords(form[listKey]).filter((one) => getItemName(one) !== removedItem) },
         row,
       )
     }
     const addedItem =
-      name === 'contractFormList'
-        ? { signaTime: `2026-05-10 08:00:${++count}`, modStat: '2', contractItemList: [] }
-        : { [name === 'familyMemberList' ? 'certNumId' : 'drugName']: text }
-    saveTypedValue(row.id, getItemName(addedItem), { value: true, before: name })
-    return saveRecord({ ...form, [name]: [addedItem, ...toRecords(form[name])] }, row)
+      listKey === 'contractFormList'
+        ? { signaTime: `2026-05-10 08:00:${++uniqueNumber}`, modStat: '2', contractItemList: [] }
+        : { [listKey === 'familyMemberList' ? 'certNumId' : 'drugName']: text }
+    saveTypedValue(row.id, getItemName(addedItem), { value: true, before: listKey })
+    return saveRecord({ ...form, [listKey]: [addedItem, ...toRecords(form[listKey])] }, row)
   }
 
   async function moveRecord(row: Row) {
@@ -272,23 +273,22 @@ async function simulate(seed: string, download: DownloadKind) {
     }
   }
 
-  /** `birth` marks all copies of one record, whatever their identifiers. */
-  const birthsDeletedByOffice = new Set<unknown>()
+  const originIdsDeletedByOffice = new Set<unknown>()
   /** Records whose resident or day a colleague has changed. */
-  const birthsMovedByColleague = new Set<unknown>()
+  const originIdsMovedByColleague = new Set<unknown>()
 
   /** An upload must not overwrite values that its doctor has seen and not changed. */
   function checkUploadedRecord(form: StoredRecord, replacedRecord?: StoredRecord): void {
     const typedValues = tablet.typed.get(uploadedRowId)
     for (const typed of typedValues?.values() ?? []) typed.hasArrived = true
     if (!replacedRecord) {
-      const duplicate = [...server.records.values()].find(({ birth }) => birth === form.birth)
-      if (!birthsDeletedByOffice.has(form.birth) && !birthsMovedByColleague.has(form.birth))
+      const duplicate = [...server.records.values()].find(({ originId }) => originId === form.originId)
+      if (!originIdsDeletedByOffice.has(form.originId) && !originIdsMovedByColleague.has(form.originId))
         expect(duplicate, 'the same record on the server').toBeUndefined()
       return
     }
-    if (getSlotKey(replacedRecord) !== getSlotKey(form) && !String(form.birth).startsWith(tablet.name))
-      birthsMovedByColleague.add(form.birth)
+    if (getSlotKey(replacedRecord) !== getSlotKey(form) && !String(form.originId).startsWith(tablet.name))
+      originIdsMovedByColleague.add(form.originId)
     // Without the identifier, the server replaces any archive of the resident, even one that this doctor hasn't seen.
     const hasServerId = [form.id, form.itemId].includes(replacedRecord.id)
     const seenRecord = hasServerId ? tablet.seen.get(String(replacedRecord.id)) : undefined
@@ -444,13 +444,13 @@ async function simulate(seed: string, download: DownloadKind) {
   }
 
   /** The office deletes a record, creates it again with another identifier, or adds a second household of its head. */
-  function changeOnServer({ id, birth, ...record }: StoredRecord) {
+  function changeOnServer({ id, originId, ...record }: StoredRecord) {
     const isSecondHousehold = headKey && happens(0.3)
     if (isSecondHousehold)
-      return server.storeRecord({ ...record, birth: `O${++count}`, houseNum: `H${count}` })
+      return server.storeRecord({ ...record, originId: `O${++uniqueNumber}`, houseNum: `H${uniqueNumber}` })
     server.records.delete(String(id))
-    birthsDeletedByOffice.add(birth)
-    if (headKey && happens(0.5)) server.storeRecord({ ...record, birth })
+    originIdsDeletedByOffice.add(originId)
+    if (headKey && happens(0.5)) server.storeRecord({ ...record, originId })
   }
 
   /** Earlier versions lost the server's identifier, or stored it only in the form. */
@@ -459,8 +459,8 @@ async function simulate(seed: string, download: DownloadKind) {
     const { id, ...form } = server.storeRecord({
       ...kind.blank,
       ...slot,
-      birth: `O${++count}`,
-      houseNum: `H${count}`,
+      originId: `O${++uniqueNumber}`,
+      houseNum: `H${uniqueNumber}`,
     })
     await saveRecord(happens(0.5) ? { ...form, id } : form, undefined, '已上传')
   }

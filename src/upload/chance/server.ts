@@ -7,6 +7,7 @@ import { parseExactJson } from '@/platform/exact-json'
 import type { StoredRecord } from '@/records/stored'
 import { createServerId, type SeededRandom } from '../../../sample/data/chance'
 
+/** How the server receives and returns records of one kind. */
 export interface ServedKind {
   /** The request's key for the list of records. */
   list: string
@@ -27,16 +28,16 @@ const cloneJson = <Value>(value: Value) => parseExactJson(JSON.stringify(value))
 export function createServer(seed: string, kind: ServedKind, { happens, pick }: SeededRandom) {
   const { list, page, latest, knownBy } = kind
   const records = new Map<string, StoredRecord>()
-  let count = 0
+  let uniqueNumber = 0
 
   function storeRecord(sentRecord: StoredRecord, replacedRecord?: StoredRecord): StoredRecord {
     const { itemId, uploadStatus, reason, createDate, familyMembers, ...form } = sentRecord
     // A record that the server has lost gets its former identifier again.
     const formerId = [replacedRecord?.id, itemId, form.id].find((id) => /^\d{19}$/.test(String(id)))
-    const id = String(formerId ?? createServerId(`${seed} ${++count}`))
+    const id = String(formerId ?? createServerId(`${seed} ${++uniqueNumber}`))
     const contracts = toRecords(form.contractFormList).map((one) => ({
       ...one,
-      no: one.no || `JT${++count}`,
+      no: one.no || `JT${++uniqueNumber}`,
     }))
     const record = {
       ...form,
@@ -77,7 +78,7 @@ export function createServer(seed: string, kind: ServedKind, { happens, pick }: 
     getVisibleRecords: () => [...records.values()].map(toVisibleRecord),
     network: 'works' as NetworkState,
     /** Called with each uploaded record and the one that it replaces. */
-    onReceive: (_form: StoredRecord, _known?: StoredRecord): void => {},
+    onReceive: (_form: StoredRecord, _replacedRecord?: StoredRecord): void => {},
     /** Runs between an upload and its reply. */
     beforeReply: async (): Promise<void> => {},
 

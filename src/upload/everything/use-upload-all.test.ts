@@ -55,7 +55,7 @@ beforeEach(async () => {
 
 const getUploadPaths = () => device.requests.flatMap(({ url }) => /upload\/\w+\/(\w+)/.exec(url)?.[1] ?? [])
 
-async function startUploadAll() {
+async function prepareUploadAll() {
   const uploads = useUploadAll()
   await uploads.loadWaitingRows()
   const getTotal = ({ total }: { total: number }) => total
@@ -73,7 +73,7 @@ async function startUploadAll() {
 }
 
 it('uploads one archive per resident and all waiting visits, and then counts again', async () => {
-  const { uploadAll, uploadAllInfo, current, isNoData } = await startUploadAll()
+  const { uploadAll, uploadAllInfo, current, isNoData } = await prepareUploadAll()
   await uploadAll({ inputter: '周明慧', inputterId: 'D2' })
   expect(getUploadPaths()).toEqual([
     'uploadBaseInfo',
@@ -91,14 +91,14 @@ it('uploads one archive per resident and all waiting visits, and then counts aga
 })
 
 it('uploads only the selected kinds', async () => {
-  const { uploadAll, uploadAllType, uploadAllInfo } = await startUploadAll()
+  const { uploadAll, uploadAllType, uploadAllInfo } = await prepareUploadAll()
   uploadAllType.value = [2]
   await uploadAll()
   expect(getUploadPaths()).toEqual(['appUploadHyptensFollowUp'])
   expect(uploadAllInfo).toMatchObject({ profile: { total: 1 }, hypertension: { total: 0, success: 2 } })
 })
 
-it('reports that the server already had an archive of a resident', async () => {
+it('reports that a new archive was merged with the one on the server', async () => {
   const [serverArchive] = await sample.records('archive')
   const { certNumId, residentName } = serverArchive!
   const data = JSON.stringify({ certNumId, residentName, phoneNum: '139' })
@@ -110,13 +110,13 @@ it('reports that the server already had an archive of a resident', async () => {
   await uploadAll()
   expect(device.feedback.toasts).toEqual(['1位居民在服务器上已有档案，已与本机的合并'])
   expect(checkedNames).toEqual(['个人档案', ''])
-  const questions = device.requests.filter(({ url }) => url.includes('suifang'))
-  expect(questions.map(({ timeout }) => timeout)).toEqual([20_000, 20_000])
+  const checkRequests = device.requests.filter(({ url }) => url.includes('suifang'))
+  expect(checkRequests.map(({ timeout }) => timeout)).toEqual([20_000, 20_000])
 })
 
 it('stops at a kind that the server refuses, and continues there at the next attempt', async () => {
   await sample.disturb({ path: 'appUploadHyptensFirsVis', answer: 'refuse', msg: '系统维护中' })
-  const { uploadAll, uploadAllInfo, loading } = await startUploadAll()
+  const { uploadAll, uploadAllInfo, loading } = await prepareUploadAll()
   await uploadAll()
   expect(getUploadPaths()).toEqual(['uploadBaseInfo', 'appUploadHyptensFirsVis'])
   expect(uploadAllInfo).toMatchObject({ profile: { success: 1 }, hypertension: { total: 2, success: 0 } })
@@ -140,7 +140,7 @@ it('lists refused records with the reason until they are corrected', async () =>
     certNumId: firstIdNumber,
     msg: '居民已迁出',
   })
-  const { uploadAll, uploadAllInfo, waitingElsewhere, loadWaitingRows } = await startUploadAll()
+  const { uploadAll, uploadAllInfo, waitingElsewhere, loadWaitingRows } = await prepareUploadAll()
   await uploadAll()
   expect(uploadAllInfo.hypertension).toEqual({ total: 0, success: 0, fail: 2 })
   expect(device.feedback.toasts).toEqual(['有部分上传失败'])

@@ -28,14 +28,14 @@ const createPerKind = <Value>(createValue: () => Value) =>
   Object.fromEntries(OFFERED_KINDS.map(({ kind }) => [kind, createValue()])) as Record<OfferedKind, Value>
 
 export function useUploadAll() {
-  /** Counts of the latest upload of each kind. */
+  /** The number of waiting records of each kind, and the results of its latest upload. */
   const uploadAllInfo = reactive(createPerKind<UploadCounts>(() => ({ total: 0, success: 0, fail: 0 })))
   const uploadAllData = shallowRef<WaitingRows>(createPerKind(() => []))
   const uploadAllType = ref<number[]>([1, 2, 3])
   const loading = ref(false)
-  /** Progress in percent; undefined before the first upload. */
+  /** Progress in percent; undefined until an upload starts. */
   const current = ref<number>()
-  /** The kind of records that are being compared with the server. */
+  /** Name of the kind whose records are being compared with the server, or an empty text. */
   const checkedKindName = ref('')
   /** Counts of waiting records that this popup doesn't upload, by kind. */
   const waitingElsewhere = shallowRef<Awaited<ReturnType<typeof countWaitingElsewhere>>>([])
@@ -54,13 +54,16 @@ export function useUploadAll() {
     for (const { kind } of OFFERED_KINDS) uploadAllInfo[kind].total = uploadAllData.value[kind].length
   }
 
-  /** After an interruption, sending a finished kind again could overwrite a colleague's corrections. */
+  /**
+   * Called when a kind is finished. If a later kind fails, the next attempt must not send this one again, because that
+   * could overwrite a colleague's corrections.
+   */
   function clearWaitingRows(kind: OfferedKind): void {
     uploadAllData.value = { ...uploadAllData.value, [kind]: [] }
     uploadAllInfo[kind].total = 0
   }
 
-  /** Returns false if the server gave no results. The remaining kinds then wait for the next upload. */
+  /** Returns false if the server gave no results for some records. The remaining kinds then wait for the next upload. */
   async function uploadWaitingRows(
     kind: OfferedKind,
     inputter: Inputter | undefined,

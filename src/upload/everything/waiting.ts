@@ -49,11 +49,11 @@ function readWaitingSpecialArchives(
   storedAs: SpecialArchiveKey,
   archives: readonly UploadRow[],
 ): UploadRow[] {
-  const residents = new Set(archives.map(({ certNumId }) => normalizeIdNumber(certNumId)))
+  const idNumbers = new Set(archives.map(({ certNumId }) => normalizeIdNumber(certNumId)))
   try {
     return readSpecialArchives(storedAs)
       .map((entry) => ({ ...entry, id: String(entry.certNumId) }))
-      .filter(({ id }) => id && residents.has(normalizeIdNumber(id)))
+      .filter(({ id }) => id && idNumbers.has(normalizeIdNumber(id)))
   } catch (error) {
     console.error('专档读取失败', error)
     return []

@@ -13,7 +13,7 @@ import type { RecordStore } from '../types'
 /** Reasons are written by uploads, so they don't count as an edit. */
 const omitReason = ({ reason: _reason, ...content }: Record<string, unknown>) => content
 
-export function createStorageListStore(key: SpecialArchiveKey): RecordStore {
+export function createSpecialArchiveStore(key: SpecialArchiveKey): RecordStore {
   return {
     countWaiting: async () => readSpecialArchives(key).length,
 
@@ -21,9 +21,9 @@ export function createStorageListStore(key: SpecialArchiveKey): RecordStore {
     findRefused: async () => [],
 
     async read(ids) {
-      const residentIds = new Set(ids.map(String))
+      const idNumbers = new Set(ids.map(String))
       return readSpecialArchives(key)
-        .filter(({ certNumId }) => residentIds.has(String(certNumId)))
+        .filter(({ certNumId }) => idNumbers.has(String(certNumId)))
         .map((entry) => ({ row: { ...entry, id: String(entry.certNumId) }, form: entry }))
     },
 

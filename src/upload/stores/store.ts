@@ -3,13 +3,13 @@ import { model } from '@/database/schema'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import type { RecordStore } from '../types'
 import { createExamStore } from './exam-lists'
-import { createStorageListStore } from './list-in-storage'
+import { createSpecialArchiveStore } from './list-in-storage'
 import { createFormTableStore } from './table-rows'
 import { createPlainTableStore } from './whole-rows'
 
 export function getRecordStore(name: RecordKindName): RecordStore {
   const { table, storedAs, examsIn, type }: RecordKind = recordKinds[name]
-  if (storedAs) return createStorageListStore(storedAs)
+  if (storedAs) return createSpecialArchiveStore(storedAs)
   if (examsIn) return createExamStore(examsIn)
   if (!table) throw new Error(`${name} has no table`)
   return 'data' in model[table]

@@ -36,7 +36,8 @@ function mergeResult(kind: UploadKind, row: UploadRow, { result, sent }: Matched
   const localRecord = isUnchanged ? serverRecord : parseRecord(row.data)
   const mergedRecord = localRecord && mergeRecords(localRecord, serverRecord, [sent.form])
   const confirmedRecord = kind.confirmed?.(serverRecord) ?? serverRecord
-  // Both have to match: a value that was removed here meanwhile may be on the server although it isn't confirmed.
+  // The merged record has to match both: a value that was removed here meanwhile may be on the server, although it isn't
+  // confirmed.
   const isFullySent = isSameValue(mergedRecord, confirmedRecord) && isSameValue(mergedRecord, serverRecord)
   const { id, data, serverData, reason, uploadStatus, ...columns } = row
   return {
@@ -73,7 +74,10 @@ export async function findRowsWithSharedId(
   )
 }
 
-/** Takes over an ID number that was corrected elsewhere, unless it was corrected here, too. */
+/**
+ * Returns the ID number of the latest archive, unless the row's own one was corrected here or the archives are about
+ * different residents.
+ */
 function getLatestIdNumber({ certNumId, data, serverData }: UploadRow, latest?: UploadRow): unknown {
   const [localRecord, lastServerRecord, latestRecord] = [data, serverData ?? data, latest?.data].map(
     parseRecord,
@@ -84,8 +88,11 @@ function getLatestIdNumber({ certNumId, data, serverData }: UploadRow, latest?: 
     : latestRecord.certNumId
 }
 
-/** Removes the server's identifier from a resident's earlier rows: the server keeps only the last accepted record. */
-export async function releaseIdentifiers(
+/**
+ * Removes the server identifiers of accepted rows from all other rows, because the server keeps only one record of a
+ * resident.
+ */
+export async function releaseServerIds(
   tx: Tx,
   table: string,
   acceptedRows: readonly UploadRow[],
@@ -105,7 +112,7 @@ export async function releaseIdentifiers(
   await updateRowsWithoutJournal(table, releasedRows, tx)
 }
 
-/** Whether the server has a newer record of the resident, which an upload of this row would overwrite. */
+/** Matches rows whose resident has a newer record on the server, which an upload would overwrite. */
 export const buildSupersededCondition = (table: string, row: string): string =>
   `EXISTS (
     SELECT 1 FROM ${table} AS newer
@@ -128,9 +135,10 @@ export function createFormTableStore(entry: BusinessTable, type?: number): Recor
       [[...resultsById.keys()]],
     )
     const mergedRows = rows.map((row) => mergeResult(kind, row, resultsById.get(row.id)!))
-    const isAccepted = ({ id }: UploadRow) => kind.onePerResident && !isFailItem(resultsById.get(id)!.result)
-    const acceptedRows = mergedRows.filter((row) => isAccepted(row) && !isBlank(row.itemId))
-    if (acceptedRows.length) await releaseIdentifiers(tx, table, acceptedRows)
+    const replacesEarlierRows = ({ id }: UploadRow) =>
+      kind.onePerResident && !isFailItem(resultsById.get(id)!.result)
+    const acceptedRows = mergedRows.filter((row) => replacesEarlierRows(row) && !isBlank(row.itemId))
+    if (acceptedRows.length) await releaseServerIds(tx, table, acceptedRows)
     const rowsWithSharedId = new Set(await findRowsWithSharedId(entry, type, mergedRows, tx.sqlModel))
     // If two rows of one upload get the same identifier, the first one keeps it.
     const usedIds = new Set<unknown>()

@@ -12,8 +12,8 @@ import { extractUploadFailMsg, getItemData, isFailItem } from '../answers/result
 import type { RecordStore, UploadRow } from '../types'
 
 export function createPlainTableStore({ table, key, status }: BusinessTable): RecordStore {
-  /** Uploads expect the columns `id` and `uploadStatus`. */
-  const toStoredRow = (row: Record<string, unknown>): UploadRow => ({
+  /** Adds the columns `id` and `uploadStatus`, which all uploads expect. */
+  const toUploadRow = (row: Record<string, unknown>): UploadRow => ({
     ...row,
     id: Number(row[key]),
     uploadStatus: row[status],
@@ -32,7 +32,10 @@ export function createPlainTableStore({ table, key, status }: BusinessTable): Re
   const getContent = (row: UploadRow) =>
     Object.fromEntries(Object.entries(row).filter(([column]) => !METADATA_COLUMNS.includes(column)))
 
-  /** Such a number must not be stored: the next upload would overwrite the other resident's examination. */
+  /**
+   * Whether another resident's examination has the number. If it were stored here, too, the next upload would overwrite
+   * that examination.
+   */
   const isBarcodeOfOtherResident = async (
     tx: Tx,
     barcodeNum: unknown,
@@ -53,13 +56,13 @@ export function createPlainTableStore({ table, key, status }: BusinessTable): Re
 
     async findRefused() {
       const rows = await findModel(table, `${status} = '上传失败' AND ${notDeletedCondition()}`)
-      return rows.map((row) => toStoredRow(row).id)
+      return rows.map((row) => toUploadRow(row).id)
     },
 
     async read(ids, { isDamaged }) {
       const rows = await findModel(table, `${key} ${IN_LIST} AND ${notDeletedCondition()}`, [ids])
       return rows.map((form) => ({
-        row: toStoredRow(form),
+        row: toUploadRow(form),
         form: isDamaged?.(form) ? undefined : form,
       }))
     },
@@ -78,7 +81,7 @@ export function createPlainTableStore({ table, key, status }: BusinessTable): Re
           const { barcodeNum, id, ...serverValues } = kind.takeOver(getItemData(result), sent, isRefused)
           const canUseBarcode =
             !isBlank(barcodeNum) && !(await isBarcodeOfOtherResident(tx, barcodeNum, sent.row))
-          const isUnchanged = deepEqual(getContent(toStoredRow(row)), getContent(sent.row))
+          const isUnchanged = deepEqual(getContent(toUploadRow(row)), getContent(sent.row))
           const changes = {
             ...serverValues,
             ...(!isBlank(id) && !(await isServerIdTaken(tx, id, sent.row)) && { id }),

@@ -27,7 +27,7 @@ async function saveSentRecord(table: string, id: number, form: StoredRecord, col
   return { id, row: { id, data }, form, isNew: true, serverIds: [], key: String(id) }
 }
 
-const getSameKey = () => '1'
+const getKeyOfFirstRow = () => '1'
 
 async function storeResults(
   name: UploadKindName,
@@ -96,7 +96,7 @@ it.each<[UploadKindName, string, StoredRecord, StoredRecord, StoredRecord]>([
   'stores the server’s values, but never an empty one in place of a value: %s',
   async (name, table, form, changedValues, expected) => {
     const sent = await saveSentRecord(table, 1, form)
-    await storeResults(name, [{ data: { ...serverValues, ...changedValues } }], [sent], getSameKey)
+    await storeResults(name, [{ data: { ...serverValues, ...changedValues } }], [sent], getKeyOfFirstRow)
     const [row] = await sqlModel(`SELECT * FROM ${table}`)
     expect(row).toMatchObject({ itemId: serverValues.id, uploadStatus: '已上传', reason: '' })
     expect(JSON.parse(String(row!.data))).toEqual({ ...serverValues, ...expected })
@@ -109,7 +109,7 @@ it('keeps the server’s identifier when a refusal contains none', async () => {
     'hypertension',
     [{ code: '1', failMsg: '居民已迁出', data: { id: '' } }],
     [sent],
-    getSameKey,
+    getKeyOfFirstRow,
   )
   expect(await sqlModel('SELECT itemId, uploadStatus, reason, data FROM followUp')).toEqual([
     { itemId: 5, uploadStatus: '上传失败', reason: '居民已迁出', data: sent.row.data },
@@ -132,7 +132,7 @@ it('keeps a household unsent when a contract is removed during its upload', asyn
     'household',
     [{ data: { ...serverValues, contractFormList: [signedContract] } }],
     [sent],
-    getSameKey,
+    getKeyOfFirstRow,
   )
   expect(
     await sqlModel(`SELECT ${buildUnsentCondition(businessTables.familyFile)} AS waits FROM familyFile`),
@@ -191,14 +191,14 @@ it.each([
   ['takes over its ID number if that was corrected elsewhere', certNumId, '330106197011230030'],
   ['keeps its ID number if that was corrected here', '330106195203080029', certNumId],
 ])(
-  'releases an archive that another one has replaced on the server, and %s',
+  'removes the server’s identifier from an archive that another one has replaced there, and %s',
   async (_what, lastServerNumber, expected) => {
     const { id } = serverValues
     const form = { certNumId, residentName: '王秀英', phoneNum: '1' }
     const serverData = JSON.stringify({ ...form, id, certNumId: lastServerNumber })
     await saveSentRecord('profile', 2, { ...form, id }, { certNumId, itemId: id, serverData })
     const sent = await saveSentRecord('profile', 1, { ...form, certNumId: '330106197011230030' })
-    await storeResults('profile', [{ code: '0', data: serverValues }], [sent], getSameKey)
+    await storeResults('profile', [{ code: '0', data: serverValues }], [sent], getKeyOfFirstRow)
     expect(await sqlModel('SELECT certNumId, itemId FROM profile WHERE id = 2')).toEqual([
       { certNumId: expected, itemId: null },
     ])
