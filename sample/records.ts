@@ -56,8 +56,8 @@ export class SampleRecords {
   /** Returns all records of a kind, the oldest first. */
   all(kind: SampleRecordKind): SampleEntry[] {
     const { hasTwins } = this
-    const gathered = this.gathered[kind]
-    if (gathered?.hasTwins === hasTwins) return gathered.entries
+    const cachedList = this.gathered[kind]
+    if (cachedList?.hasTwins === hasTwins) return cachedList.entries
     const entries = [...this.kinds[kind].values()].filter(({ isTwin }) => !isTwin || hasTwins)
     this.gathered[kind] = { hasTwins, entries }
     return entries
