@@ -16,11 +16,11 @@ export function getAppendFollowUpDate(
   day: string,
   { followUpNextDateInterval }: { followUpNextDateInterval?: string | number | null },
 ): string {
-  const next = dayjs(parseDay(day) || null).add(
+  const nextDay = dayjs(parseDay(day) || null).add(
     Number(followUpNextDateInterval || DAYS_TO_ADDITIONAL_VISIT),
     'day',
   )
-  return next.isValid() ? next.format('YYYY-MM-DD') : ''
+  return nextDay.isValid() ? nextDay.format('YYYY-MM-DD') : ''
 }
 
 export const getUsualNextDate = (followupDate: unknown) =>
@@ -74,8 +74,8 @@ export const fillInMissingNextDate: FieldHandler = (form, value) => {
 }
 
 /**
- * Returns whether the date of an examination is empty. It is that of the visit by default. Other findings, such as an
- * X-ray, can be from any day.
+ * Returns whether the form shows an empty examination date. It is that of the visit by default. Other findings, such as
+ * an X-ray, can be from any day.
  */
 const isEmptyExaminationDate = (form: Form, key: string) =>
   key === 'checkDate' && !form.record[key] && form.shownKeys().includes(key)

@@ -21,8 +21,10 @@ function formatFieldPreview(form: Form, key: string, value: unknown): string {
   const field = findField(form.definition, key)?.field
   if (!field || !('options' in field)) return formatValuePreview(value)
   const options = form.options(field.options)
-  const texts = toCodes(value).map((code) => options.find((option) => option.value === code)?.text ?? code)
-  return formatValuePreview(texts.join('、'))
+  const optionTexts = toCodes(value).map(
+    (code) => options.find((option) => option.value === code)?.text ?? code,
+  )
+  return formatValuePreview(optionTexts.join('、'))
 }
 
 /** Returns a preview of a field, with the texts of its options instead of their codes. */

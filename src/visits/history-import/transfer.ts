@@ -26,15 +26,15 @@ function translateValue(value: unknown, from: ValueMapping, to: ValueMapping): u
 }
 
 function copyMappedValue(source: FormRecord, from: ValueMapping, to: ValueMapping): FormRecord {
-  const key = from.keys.find((name) => !isEmpty(source[name]))
-  if (!key) return {}
+  const filledKey = from.keys.find((name) => !isEmpty(source[name]))
+  if (!filledKey) return {}
   const keyMappings: KeyMapping[] = to.keys.map((name) => [
-    key,
+    filledKey,
     name,
     (value) => translateValue(value, from, to),
   ])
   const relatedMappings: KeyMapping[] = Object.entries(to.beside ?? {}).map(([name, convert]) => [
-    key,
+    filledKey,
     name,
     convert,
   ])
@@ -63,14 +63,14 @@ export const getShownKeys = (mapping: ImportMapping[ImportField]): string[] =>
 /** Returns all values that two kinds of visits share, under the keys of the second. */
 export function convertValues(source: FormRecord, from: ImportMapping, to: ImportMapping): FormRecord {
   const fieldNames = Object.keys(to) as ImportField[]
-  const values: FormRecord = Object.assign(
+  const convertedValues: FormRecord = Object.assign(
     {},
     ...fieldNames.map((name) => convertValue(source, from[name], to[name])),
   )
   // Some visits have height and weight, but no body mass index.
   const [height, weight, existingBmi] = (['height', 'weight', 'bmi'] as const).map(
-    (name) => values[getShownKeys(to[name])[0] ?? ''],
+    (name) => convertedValues[getShownKeys(to[name])[0] ?? ''],
   )
   const bmi = isEmpty(existingBmi) && getBodyMassIndex(weight, height)
-  return bmi ? { ...values, ...convertValue({ bmi }, 'bmi', to.bmi) } : values
+  return bmi ? { ...convertedValues, ...convertValue({ bmi }, 'bmi', to.bmi) } : convertedValues
 }

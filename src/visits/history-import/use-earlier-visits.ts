@@ -110,7 +110,7 @@ export function useEarlierVisits(
     // Fills in `data`, because `carryOver` omits dates, even those that the doctor has selected.
     form.fill(Object.fromEntries(Object.entries(data).filter(shouldImport)), origins)
     updateDerivedValues(form, Object.keys(data))
-    // Without limits from the server, the doctor chooses the class.
+    // Recalculates the visit class. Without limits from the server, the doctor chooses it.
     const isClassAutomatic = isSettingOn(form.settings().followupClass?.value) && isClassDerived(form.record)
     if (isClassAutomatic && kind.classedBy?.some((key) => key in data)) kind.afterConversion?.(form)
     return count

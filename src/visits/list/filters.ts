@@ -1,4 +1,4 @@
-/** The filters of all visit lists. */
+/** Defines the filters that all visit lists share. */
 import dayjs from 'dayjs'
 import { getQuarterRange } from '@/common/dates'
 import type { BusinessTableName } from '@/database/business-tables'

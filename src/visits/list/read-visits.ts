@@ -1,4 +1,3 @@
-/** Reads the rows of the visit lists. */
 import { getAnalysisIdCard } from '@/common/id-card'
 import type { TableRow } from '@/database/schema'
 import { isDueVisitRow } from '@/database/unsent'

@@ -145,8 +145,8 @@ async function copyVisitForDay(
   const dateKeys = answeredKeys.flatMap((key) =>
     isEmptyFor.required(copiedValues.record[key]) ? (findDateKey(kind.form, key) ?? []) : [],
   )
-  const values = Object.fromEntries([...answeredKeys, ...dateKeys].map((key) => [key, record[key]]))
-  return mergeCarriedOver(omitValues(copiedValues, dateKeys), { record: values, origins })
+  const lastAnswers = Object.fromEntries([...answeredKeys, ...dateKeys].map((key) => [key, record[key]]))
+  return mergeCarriedOver(omitValues(copiedValues, dateKeys), { record: lastAnswers, origins })
 }
 
 /**
@@ -230,10 +230,10 @@ const provesResidentMet = (
 const openConvertedVisit: VisitOpener = async (kind, query, context) => {
   const sourceVisit = parseRecord(query.data)
   if (!sourceVisit) throw createParseError()
-  const allVisits = kind.convert
+  const existingVisits = kind.convert
     ? await findVisitsOf(getVisitRecordKind(kind.name), toText(sourceVisit.certNumId))
     : []
-  const datedVisits = allVisits.filter(({ followupDate }) => followupDate)
+  const datedVisits = existingVisits.filter(({ followupDate }) => followupDate)
   const [latestVisit] = datedVisits
   // A visit without a date counts as today's. With the date of the latest visit it would overwrite that one.
   const day = parseDay(sourceVisit.followupDate) || today()

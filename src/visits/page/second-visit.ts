@@ -97,9 +97,9 @@ function getSecondVisitValues(
   ])
   // The class depends on these values, so it is stored with them.
   if (classedBy?.some((key) => keys.has(key))) keys.add('followupClass')
-  const isReclassed =
+  const hasClassChanged =
     keys.has('followupClass') && !isSameValue(record.followupClass, storedRecord.followupClass)
-  if (classedBy && isReclassed && isSettingOn(form.settings().isAutoAddVisit)) keys.add('nextFlupDate')
+  if (classedBy && hasClassChanged && isSettingOn(form.settings().isAutoAddVisit)) keys.add('nextFlupDate')
   return Object.fromEntries([...keys].map((key) => [key, record[key]]))
 }
 

@@ -63,10 +63,10 @@ export async function renumberSpecialArchive(
   { certNumId, residentName }: FormRecord,
 ): Promise<void> {
   const { storedAs } = recordKinds[name]
-  const newNumber = String(certNumId)
+  const newIdNumber = String(certNumId)
   const formerArchive = findSpecialArchive(storedAs, formerNumber)
-  if (!formerArchive || findSpecialArchive(storedAs, newNumber) || (await findArchive(formerNumber))) return
-  upsertSpecialArchiveStorageEntry(storedAs, { ...formerArchive, certNumId: newNumber, residentName })
+  if (!formerArchive || findSpecialArchive(storedAs, newIdNumber) || (await findArchive(formerNumber))) return
+  upsertSpecialArchiveStorageEntry(storedAs, { ...formerArchive, certNumId: newIdNumber, residentName })
   deleteSpecialArchive(storedAs, formerNumber)
 }
 

@@ -62,13 +62,13 @@ export function useNextSteps(
     if (!targetKind) return
     const openTargetPage = () => {
       const record = kind.prepareForConversion?.(getRecordToSave()) ?? getRecordToSave()
-      const data = { ...record, ...(type !== undefined && { type: String(type) }) }
-      const source = { kind: kind.name, origins: { ...form.origins } }
+      const recordWithType = { ...record, ...(type !== undefined && { type: String(type) }) }
+      const conversionSource = { kind: kind.name, origins: { ...form.origins } }
       void $goLevel2(targetKind.page, getCertNumId(), 'redirectTo', {
         mode: 'info',
         type: 'switch',
-        data,
-        ...source,
+        data: recordWithType,
+        ...conversionSource,
       })
     }
     void leave(openTargetPage)

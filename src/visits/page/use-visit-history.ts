@@ -44,7 +44,7 @@ export function useVisitHistory(kind: VisitKind, form: Form, rowId: Ref<number |
     form.state.locked = false
   }
 
-  /** Returns to the edited visit if `id` is undefined or belongs to it. */
+  /** Shows an earlier visit. Returns to the edited one if `id` is undefined or belongs to it. */
   async function viewVisit(id?: number): Promise<void> {
     const thisRequest = ++latestRequest
     if (id === undefined || id === rowId.value) return returnToOpenVisit()

@@ -79,7 +79,7 @@ export function useVisitPage(kind: VisitKind) {
       const openedVisit = await openVisit(kind, query, getContext())
       return { ...openedVisit, isCopied: !!openedVisit.record.certNumId }
     } catch (error) {
-      // An empty form would look like the stored visit.
+      // Opens no empty form, because it would look like the stored visit.
       if (query.type === 'edit') throw error
       console.error('打开随访失败', errorText(error))
       $toast(error instanceof UserFacingError ? error.message : translateError(error))

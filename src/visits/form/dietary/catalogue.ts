@@ -4,7 +4,7 @@ import { type OptionItem, partten } from '@/dictionary'
 import type { DietaryAdvice, DietaryFood } from '@/dictionary/tables/dietary-advice'
 
 export interface CatalogueFood extends DietaryFood {
-  /** The built-in recommendations have no ID. */
+  /** Undefined for the built-in recommendations. */
   id?: number
 }
 
