@@ -56,7 +56,7 @@ test('records a routine visit with little more than a new blood pressure', async
   await page.keyboard.type('8')
   await tapSave(page)
   await expectToast(page, '舒张压要在40-160')
-  // The focus is on the wrong one of the two values.
+  // The focus moves to the value that is wrong.
   await expect(diastolicInput!).toBeFocused()
   await page.keyboard.type('88')
   await expect(systolicInput!).toHaveValue('142')
