@@ -11,8 +11,8 @@ export function getDicVal(options: Options, text: string): string {
 }
 
 /**
- * Converts selected codes into those of another option list that has options with the same texts. Omits options that the
- * other list lacks.
+ * Converts codes of one option list into those of another, by the texts of the options. Omits options that the other
+ * list lacks.
  */
 export const translateCodes = (value: unknown, sourceOptions: Options, targetOptions: Options): string =>
   toCodes(value)

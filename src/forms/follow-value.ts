@@ -2,13 +2,13 @@ import { watch } from 'vue'
 import type { Form } from './types'
 
 interface AutoUpdateOptions {
-  /** Returns the value from which this one is calculated. */
+  /** Returns the source, from which the value is calculated. */
   from: () => unknown
   /** Fills in the calculated value. */
   propose: () => void
   /**
-   * Returns a further value on which this one depends. If it changes, its own field handler recalculates this value, and
-   * the doctor's former choices are forgotten.
+   * Returns another value whose own field handler recalculates this one. If it changes, only the doctor's former choices
+   * are forgotten.
    */
   within?: () => unknown
 }

@@ -35,7 +35,7 @@ it('returns the nature of a field, or else that of its card', () => {
 it.each([
   ['2024-12-20', '2025-03-05', '12月20日'],
   ['2023-12-20', '2025-03-05', '23年12月'],
-])('labels a weight from %s, copied into a record of %s, with %s', (from, to, text) => {
+])('copies a weight from %s into a record of %s, and shows its day as %s', (from, to, text) => {
   const source = { weight: '60', drug: '氨氯地平', index: '', photo: 'data:' }
   expect(carryOver(definition, source, from, to)).toEqual({
     record: { weight: '60', drug: '氨氯地平', index: '' },

@@ -129,13 +129,13 @@ export const carryOverFromArchive = (
 
 /** Merges two sets of values. If both have a key, the more recent value is used. */
 export function mergeCarriedOver(base: CarriedOverValues, added: CarriedOverValues): CarriedOverValues {
-  const isOlder = (key: string) => {
+  const isAddedValueOlder = (key: string) => {
     const { day } = added.origins[key] ?? {}
     if (day === undefined || isEmptyFor.required(base.record[key])) return false
     const baseDay = base.origins[key]?.day
     return baseDay === undefined || baseDay > day
   }
-  const keys = Object.keys(added.record).filter((key) => !isOlder(key))
+  const keys = Object.keys(added.record).filter((key) => !isAddedValueOlder(key))
   const origins = { ...base.origins }
   for (const key of keys) delete origins[key]
   for (const key of keys) if (added.origins[key]) origins[key] = added.origins[key]

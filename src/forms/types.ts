@@ -65,7 +65,7 @@ interface FieldBase<K extends string> {
   nature?: ValueNature
   /** The value isn't copied into the next visit, because it has to be measured or asked again. */
   anew?: true
-  /** Shows the red asterisk. Whether a save requires the field is decided by the validation rules. */
+  /** Shows the red asterisk. The validation rules decide whether a save requires the field. */
   marked?: boolean | FormCondition<K>
   show?: FormCondition<K>
   enable?: FormCondition<K>
@@ -224,7 +224,7 @@ export interface HeadingField<K extends string = string> extends FieldBase<K> {
   key?: never
 }
 
-/** A field that the page draws itself, in its slot with this name. */
+/** A field that the page draws itself, in the slot with this `name`. */
 export interface SlotField<K extends string = string> extends FieldBase<K> {
   kind: 'slot'
   name: string

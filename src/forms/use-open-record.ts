@@ -17,7 +17,7 @@ import type { Form, FormRecord, Origins } from './types'
 import {
   getResidentIdentity,
   notifyRecordFound,
-  type ResidentChange,
+  type ResidentChangeOptions,
   type ResidentIdentity,
   useResidentChange,
 } from './use-resident-change'
@@ -73,7 +73,7 @@ export interface OpeningOptions<Opened extends OpenedRecord> {
    */
   openFor?: (resident: ResidentIdentity) => Promise<Opened> | Opened
   residentChange?: Pick<
-    ResidentChange,
+    ResidentChangeOptions,
     'residentKeys' | 'needsNumber' | 'findResidentValues' | 'hasRecord' | 'onReassigned'
   >
   /**

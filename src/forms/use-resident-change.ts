@@ -30,7 +30,7 @@ export type ResidentIdentity = {
  */
 export type ValueSource = 'typed' | 'copied' | 'stored' | 'found'
 
-export interface ResidentChange {
+export interface ResidentChangeOptions {
   /** The name of the record in messages, such as "体检". */
   name: string
   /** The keys of further values about the resident, such as the address. They change together with the resident. */
@@ -118,7 +118,7 @@ export function useResidentChange(
     loadRecordFor,
     onReassigned,
     onAutoFilled,
-  }: ResidentChange,
+  }: ResidentChangeOptions,
 ) {
   const identityKeys = ['residentName', 'certNumId', ...residentKeys]
   const pickValues = (isWanted: (key: string) => boolean): FormRecord =>
@@ -133,7 +133,7 @@ export function useResidentChange(
    * them.
    */
   const residentsByIdNumber = new Map<string, FormRecord>()
-  /** The other values, as opened or last saved. */
+  /** The values that aren't about the resident, as opened or last saved. */
   let baselineContent: FormRecord = {}
   let valueSource: ValueSource = 'typed'
   let baselineDay = today()

@@ -194,7 +194,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     return result
   }
 
-  /** The open record is a new one that was opened automatically after a save. */
+  /** True once a new record was opened automatically after a save. */
   let isOpenedAfterSave = false
 
   /** Saves the record and opens a new one for the next resident. Returns false if the open record stays. */
