@@ -7,7 +7,7 @@ import type { BindListRow, DeviceType } from './types'
 
 const STORAGE_KEY = 'bindList'
 
-/** In the order in which the doctor sees them. The IDs are older than this order. */
+/** In the order in which the doctor sees them, which is newer than the IDs. */
 const DEFAULT_ROWS: readonly Readonly<BindListRow>[] = [
   { title: '脉搏血氧仪', bleMac: '', devType: 'PULSE-OXIMETER', id: 7 },
   { title: '血压计', bleMac: '', devType: 'Bioland-BPM', id: 1 },

@@ -118,14 +118,14 @@ it('connects the bound monitor at the start, and again after it was switched off
 })
 
 it('prefers the bound device to another of its brand, and binds the other one if only that is nearby', async () => {
-  const second = central.add('b', 'YE666', monitorServices)
-  storeBinding('YUWELL-BPM', second)
+  const secondMonitor = central.add('b', 'YE666', monitorServices)
+  storeBinding('YUWELL-BPM', secondMonitor)
   app.renameBoundDevice('YUWELL-BPM', '二组血压计')
   app.startDevices()
   await passSeconds(10)
   expect(central.connects).toEqual(['b'])
 
-  second.switchOff()
+  secondMonitor.switchOff()
   await passSeconds(20)
   expect(app.devicesByType['YUWELL-BPM'].driver.getState()).toMatchObject({ deviceId: 'a', subscribed: true })
   expect(app.findBoundDevice('YUWELL-BPM')).toMatchObject({ bleMac: 'a', title: '鱼跃血压计' })
@@ -147,7 +147,7 @@ it('doesn’t replace the bound device with one that the doctor has unbound', as
 })
 
 it('binds each monitor under the type that its name shows, and disconnects it when it is unbound', async () => {
-  const other = central.add('c', ' Bioland-BPM ', monitorServices)
+  const otherMonitor = central.add('c', ' Bioland-BPM ', monitorServices)
   app.startDevices()
   central.choice = monitor
   const foundDevice = await app.findDevice('Bioland-BPM')
@@ -158,7 +158,7 @@ it('binds each monitor under the type that its name shows, and disconnects it wh
     broadcastName: 'YE666',
   })
   app.bindDevice(foundDevice!)
-  central.choice = other
+  central.choice = otherMonitor
   app.bindDevice((await app.findDevice('YUWELL-BPM'))!)
   await passSeconds(10)
   const boundRows = app.readBindList().filter(({ bleMac }) => bleMac)
@@ -280,15 +280,15 @@ it('asks the doctor about an equal reading in the same minute if the clock has n
 })
 
 it('keeps asking a connected glucose meter for its last record, and recognises a new one', async () => {
-  const GLUCOSE = toFullUuid(0x2a18)
+  const GLUCOSE_UUID = toFullUuid(0x2a18)
   const services = {
-    [GLUCOSE]: NOTIFY,
+    [GLUCOSE_UUID]: NOTIFY,
     [RECORD_ACCESS_CONTROL_POINT.characteristic]: { ...NOTIFY, ...WRITE },
   }
   const meter = central.add('d', 'meter', { [toFullUuid(0x1808)]: services })
   /** The meter's clock is half an hour slow. */
   const sendRecord = (number: number, minute: number, value: number) =>
-    meter.send(GLUCOSE, [2, number, 0, 0xea, 0x07, 5, 1, 8, minute, 5, value, 0xb0, 0x11])
+    meter.send(GLUCOSE_UUID, [2, number, 0, 0xea, 0x07, 5, 1, 8, minute, 5, value, 0xb0, 0x11])
   storeBinding('Bioland-BGM', meter)
   app.startDevices()
   await app.openPage(['Bioland-BGM'])

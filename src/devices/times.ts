@@ -22,12 +22,12 @@ const DUPLICATE_PERIOD_MS = 5_000
 const MINUTE_MS = 60_000
 const YEAR_MS = 365 * 24 * 60 * MINUTE_MS
 
-/** Number of stored readings per device, and the total weight of those that must agree on the clock error. */
+/** Number of readings stored per device, and how much weight must agree on the clock error. */
 const MAX_EVIDENCE = 5
 const REQUIRED_EVIDENCE_WEIGHT = 3
 /** Some browsers give a device a new ID each day, so the oldest IDs are dropped. */
 const MAX_DEVICES = 30
-/** More than any device stores. */
+/** More messages than any device stores. */
 const MAX_MESSAGES = 300
 
 /** Saves the message beyond the next start. Returns true if it was received before. */
@@ -151,9 +151,9 @@ export function findMeasurementTimes(
   const measuredAt = Math.abs(now - correctedTime) < YEAR_MS ? Math.min(correctedTime, now) : 0
   if (clockError === undefined || !measuredAt) return { measuredAt, startedAt: 0 }
   // The clock error includes the transmission time, unless the clock has no seconds or the device waits for requests.
-  const isClockErrorExact = hasSeconds && !isNumbered
+  const includesTransmissionTime = hasSeconds && !isNumbered
   if (!wasReceivedBefore)
-    return { measuredAt, startedAt: measuredAt - maxDuration - (isClockErrorExact ? 0 : uncertainty) }
+    return { measuredAt, startedAt: measuredAt - maxDuration - (includesTransmissionTime ? 0 : uncertainty) }
   // Without seconds, the next resident's equal value in the same minute looks like a repeat.
   const mayBeNextResident = !hasSeconds && now - measuredAt <= uncertainty
   return mayBeNextResident ? { measuredAt, startedAt: 0 } : undefined

@@ -36,7 +36,7 @@ const NO_RESIDENT: PageResident = { resident: () => '', since: () => 0 }
 let lastLeftPage = { page: 0, resident: '', since: 0, at: Date.now() }
 
 /** Returns a function that checks whether a measurement was certainly made on the page's resident. */
-function useOwnReadingCheck(pageResident: PageResident) {
+function useResidentCheck(pageResident: PageResident) {
   let isShown = true
   let shownAt = Date.now()
   let previousPage = lastLeftPage
@@ -89,7 +89,7 @@ export function useReadings<Type extends ReadingType>(
   pageResident = NO_RESIDENT,
 ): void {
   useDevicePage(devTypes)
-  const { page, isFromResident } = useOwnReadingCheck(pageResident)
+  const { page, isFromResident } = useResidentCheck(pageResident)
   onScopeDispose(
     platform.events.on('getBleValue', ({ data }) => {
       if (isTopPage(page) && devTypes.some((wanted) => wanted === data.devType))
@@ -109,7 +109,7 @@ export function useLungTests(
   pageResident: PageResident,
 ): void {
   useDevicePage(['COPD-RESP'])
-  const { page, isFromResident } = useOwnReadingCheck(pageResident)
+  const { page, isFromResident } = useResidentCheck(pageResident)
   onScopeDispose(
     platform.events.on('copdRecord', (record) => {
       const { isNewTest, timestamp: measuredAt } = record

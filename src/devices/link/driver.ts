@@ -16,6 +16,7 @@ const SUBSCRIBE_RETRY_DELAY_MS = 500
 /** If subscribing still fails after this time, the connection counts as dead. */
 const SETUP_TIMEOUT_MS = 8_000
 
+/** A connection to a device, as its driver sees it. */
 export interface Session {
   deviceId: string
   name: string

@@ -34,9 +34,11 @@ const BLUETOOTH_OFF_PAUSE_MS = 3_000
 /** Browsers reply at once or never. */
 const BROWSER_TIMEOUT_MS = 3_000
 
+/** How long searches go on after a lost connection, at the doctor's request, and while nobody needs the device. */
 const JUST_LOST_PERIOD_MS = 8_000
 const FORCED_RETRY_PERIOD_MS = 3 * 60_000
 const BACKGROUND_RETRY_PERIOD_MS = 10 * 60_000
+
 const START_DELAY_MS = 1_500
 const PAGE_CHANGE_DELAY_MS = 250
 

@@ -3,24 +3,24 @@ import { exposeToConsole } from '@/logging/debug-hooks'
 import { type BluetoothPeripheral, type BluetoothRequest, platform } from '@/platform'
 import { withTimeout } from './timing'
 
-/** The doctor may have left the browser's dialog open. */
+/** The doctor may leave the browser's dialog open, so searches don't wait for it any longer. */
 const CHOICE_TIMEOUT_MS = 35_000
 
-let lastChoice: Promise<unknown> = Promise.resolve()
+let pendingSelection: Promise<unknown> = Promise.resolve()
 /** The device that the doctor has just selected. It must be nearby, so the next scan for it returns it at once. */
 let newlySelectedDevice: BluetoothPeripheral | undefined
 
 export function chooseDevice(request: BluetoothRequest): Promise<BluetoothPeripheral | undefined> {
-  const selectedDevice = platform.bluetooth.choose(request).then((device) => {
+  const selection = platform.bluetooth.choose(request).then((device) => {
     newlySelectedDevice = device
     return device
   })
-  lastChoice = selectedDevice.catch(() => {})
-  return selectedDevice
+  pendingSelection = selection.catch(() => {})
+  return selection
 }
 
 /** Waits until the browser's dialog is closed: a device that is connected meanwhile would disappear from it. */
-export const waitForChoice = () => withTimeout(CHOICE_TIMEOUT_MS, lastChoice, '').catch(() => {})
+export const waitForChoice = () => withTimeout(CHOICE_TIMEOUT_MS, pendingSelection, '').catch(() => {})
 
 interface RunningScan {
   onDevice(device: BluetoothPeripheral): void

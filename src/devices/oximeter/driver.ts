@@ -85,18 +85,26 @@ function createOximeter(): OximeterDriver & ManagedDriver {
   }
 
   async function subscribeToValues(services: GattService[], session: Session): Promise<void> {
-    const spotCheck = findCharacteristic(services, STANDARD_UUIDS.service, STANDARD_UUIDS.spotCheck)
-    const continuous = findCharacteristic(services, STANDARD_UUIDS.service, STANDARD_UUIDS.continuous)
+    const spotCheckCharacteristic = findCharacteristic(
+      services,
+      STANDARD_UUIDS.service,
+      STANDARD_UUIDS.spotCheck,
+    )
+    const continuousCharacteristic = findCharacteristic(
+      services,
+      STANDARD_UUIDS.service,
+      STANDARD_UUIDS.continuous,
+    )
     const askedAt = Date.now()
-    await spotCheck?.listen((bytes) =>
+    await spotCheckCharacteristic?.listen((bytes) =>
       onValues(parseStandardRecord(bytes), session, {
         message: bytes,
         askedAt,
         clock: parseSpotCheckTime(bytes),
       }),
     )
-    await continuous?.listen((bytes) => onValues(parseStandardRecord(bytes), session))
-    if (spotCheck || continuous) return
+    await continuousCharacteristic?.listen((bytes) => onValues(parseStandardRecord(bytes), session))
+    if (spotCheckCharacteristic || continuousCharacteristic) return
 
     for (const { service, values, requests } of STREAM_UUIDS) {
       const characteristics = services.find(({ uuid }) => uuid === service)?.characteristics ?? []

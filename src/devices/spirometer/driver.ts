@@ -11,7 +11,7 @@ import { buildReplyTo, createMessageReader, hasMeasuredValues, parseSpirometerFr
 
 export const SPIROMETER_SERVICE = toFullUuid(0xfff0)
 
-const MAX_RECORDS = 50
+const MAX_HISTORY_LENGTH = 50
 /** For some seconds after connecting, the spirometer may send its last test again, perhaps of another resident. */
 const REPEAT_PERIOD_MS = 15_000
 /** No test is shorter, so an equal line within this time is a duplicate. */
@@ -61,7 +61,7 @@ function createSpirometer(): SpirometerDriver & ManagedDriver {
     if (testStatus === 'doubled') return
     record.isNewTest = testStatus === 'new'
     latestRecord = record
-    history = [record, ...history].slice(0, MAX_RECORDS)
+    history = [record, ...history].slice(0, MAX_HISTORY_LENGTH)
     platform.events.emit('copdRecord', record)
   }
 

@@ -40,8 +40,8 @@ function createStandardDriver<Type extends StandardType>(devType: Type, device: 
   const { maxDuration = DEFAULT_MAX_DURATION_MS } = device
 
   async function subscribe(services: GattService[], session: Session): Promise<void> {
-    const measurement = findCharacteristic(services, device.service, device.measurement)
-    if (!measurement) throw new WrongDeviceError(device.ability)
+    const measurementCharacteristic = findCharacteristic(services, device.service, device.measurement)
+    if (!measurementCharacteristic) throw new WrongDeviceError(device.ability)
     const recordsCharacteristic = findCharacteristic(
       services,
       device.service,
@@ -51,7 +51,7 @@ function createStandardDriver<Type extends StandardType>(devType: Type, device: 
       recordsCharacteristic?.write(RECORD_ACCESS_CONTROL_POINT.last),
     )
     const listeningSince = Date.now()
-    await measurement.listen((bytes) => {
+    await measurementCharacteristic.listen((bytes) => {
       const reading = session.isOpen() && device.read(bytes)
       if (!reading) return
       const { clock, number, values } = reading
@@ -73,11 +73,11 @@ function createStandardDriver<Type extends StandardType>(devType: Type, device: 
     if (!device.isSilent) return
     await recordsCharacteristic?.listen(() => {})
     await recordRequester.ask()
-    void keepRequesting(recordRequester.ask, session)
+    void requestRecordsPeriodically(recordRequester.ask, session)
   }
 
   /** Requests records only while a page needs them, because each request keeps the device awake. */
-  async function keepRequesting(ask: () => Promise<void>, session: Session): Promise<void> {
+  async function requestRecordsPeriodically(ask: () => Promise<void>, session: Session): Promise<void> {
     while (session.isOpen()) {
       await sleep(REQUEST_INTERVAL_MS)
       if (session.isOpen() && driver.connectionState.isPageActive())

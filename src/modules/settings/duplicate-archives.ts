@@ -87,8 +87,8 @@ export function softDeleteDuplicateProfileRows(groups: readonly ProfileDuplicate
     )
     const storedContents = new Set(storedRows.map((row) => JSON.stringify(row)))
     if (displayedRows.some((row) => !storedContents.has(JSON.stringify(row)))) return false
-    const journalNote = { action: 'batch_delete', table: 'profile', id: ids } as const
-    await softDeleteModel('profile', `id ${IN_LIST}`, journalNote, [ids], tx)
+    const journalEntry = { action: 'batch_delete', table: 'profile', id: ids } as const
+    await softDeleteModel('profile', `id ${IN_LIST}`, journalEntry, [ids], tx)
     return true
   })
 }

@@ -8,7 +8,7 @@ import {
 } from '@/database/health/set-aside'
 import { type FileEntry, platform } from '@/platform'
 
-async function exportOrDelete({ name, size }: FileEntry): Promise<void> {
+async function askAndProcessFile({ name, size }: FileEntry): Promise<void> {
   const { feedback } = platform
   const choice = await feedback.decide({
     title: '损坏的原数据文件',
@@ -39,9 +39,9 @@ export function useDamagedFiles() {
   const loadFiles = async () => {
     files.value = await listDamagedDatabases()
   }
-  async function askAboutFile(file: FileEntry): Promise<void> {
+  async function manageFile(file: FileEntry): Promise<void> {
     try {
-      await exportOrDelete(file)
+      await askAndProcessFile(file)
       await loadFiles()
     } catch (error) {
       console.error('处理原数据文件失败', error)
@@ -49,5 +49,5 @@ export function useDamagedFiles() {
     }
   }
   loadFiles().catch((error) => console.error('读取原数据文件失败', error))
-  return { files, askAboutFile }
+  return { files, manageFile }
 }

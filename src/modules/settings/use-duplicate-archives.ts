@@ -39,13 +39,14 @@ export function useDuplicateArchives(isShown: () => boolean, close: () => void) 
     const returningCount = surplusRows.filter(isOnServer).length
     const waitingCount = keptRows.filter((row) => !isOnServer(row)).length
     // If the server's archive is kept, those that exist only on this device can't be restored later.
-    const lostCount = groups.value
+    const unrestorableCount = groups.value
       .filter(({ rows, keeperId }) => rows.some((row) => row.id === keeperId && isOnServer(row)))
       .flatMap(({ rows }) => rows.filter((row) => !isOnServer(row))).length
-    const isRestorable = lostCount < surplusRows.length
+    const isRestorable = unrestorableCount < surplusRows.length
     const content = [
       `将保留 ${keptRows.length} 组各 1 份，清理其余 ${surplusRows.length} 份${isRestorable ? '（软删除，可从「恢复已删数据」找回）' : ''}。`,
-      lostCount && `⚠️ 其中 ${lostCount} 份只在本机，而后台已有同证号的档案：清理后不能找回，请先核对内容。`,
+      unrestorableCount &&
+        `⚠️ 其中 ${unrestorableCount} 份只在本机，而后台已有同证号的档案：清理后不能找回，请先核对内容。`,
       returningCount &&
         `⚠️ 其中 ${returningCount} 份已上传后台：本地清理后，下次登录同步可能会从后台重新同步回来；彻底去重需在后台平台删除对应档案。`,
       waitingCount &&
