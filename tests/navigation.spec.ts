@@ -184,17 +184,22 @@ test('offers a new version at the start, and installs it only on request', async
   await waitUntilStoredForOffline(page)
   await host.stop()
 
-  const folder = testInfo.outputPath('newer')
-  await cp('dist', folder, { recursive: true })
+  const newVersionFolder = testInfo.outputPath('newer')
+  await cp('dist', newVersionFolder, { recursive: true })
   const replaceInFile = async (file: string, pattern: RegExp, replacement: string) => {
-    const path = join(folder, file)
+    const path = join(newVersionFolder, file)
     await writeFile(path, (await readFile(path, 'utf8')).replace(pattern, replacement))
     for (const { ending } of encodings) await rm(path + ending)
   }
   await replaceInFile('index.html', /<body>/, '<body class="newer">')
   await replaceInFile('sw.js', /(url:"index.html",revision:")\w+/, '$1newer')
   const port = Number(new URL(host.url).port)
-  const newVersionHost = await startHost({ folder, port, allowedOrigins: [], version: 3_000_000_000 })
+  const newVersionHost = await startHost({
+    folder: newVersionFolder,
+    port,
+    allowedOrigins: [],
+    version: 3_000_000_000,
+  })
 
   await page.reload()
   const updateDialog = page.getByRole('dialog').filter({ hasText: '检测到有新版本' })

@@ -154,9 +154,14 @@ test('updates a corrected visit after a lost reply, and doesn’t overwrite a co
 
   const otherIdNumber = await recordVisit(page)
   const colleagueVisit = { certNumId: otherIdNumber, followupDate: today(), systolicPress: '120' }
-  const pwd = createHash('md5').update(sample.password).digest('hex')
+  const passwordDigest = createHash('md5').update(sample.password).digest('hex')
   await page.request.post(`${sample.url}/korvel-sys/upload/follow/appUploadHyptensFollowUp`, {
-    data: { account: sample.account, pwd, deviceId: 'another', followUpList: [colleagueVisit] },
+    data: {
+      account: sample.account,
+      pwd: passwordDigest,
+      deviceId: 'another',
+      followUpList: [colleagueVisit],
+    },
   })
   await injectUploadFaults(sample, { answer: 'drop' })
   await upload(page, otherIdNumber)
