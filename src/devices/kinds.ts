@@ -36,8 +36,8 @@ const NUMBERED_NAME_PREFIXES = ['A', 'B'].flatMap((letter) =>
 )
 
 /**
- * For devices that measure within seconds and switch themselves off. They are searched for only while a page or the
- * doctor needs them.
+ * Devices that measure within seconds and switch themselves off are searched for only while a page or the doctor needs
+ * them.
  */
 const ON_DEMAND_POLICY: ReconnectPolicy = { pageScan: 20_000, pageMisses: 60, onDemand: true }
 

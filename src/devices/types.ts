@@ -134,7 +134,7 @@ interface PressureValues {
   /** In beats per minute. */
   heart?: number
   meanArterial?: number
-  /** What disturbed the measurement, as text for the doctor: "测量中身体移动". The values are valid all the same. */
+  /** Disturbances of the measurement, as texts for the doctor: "测量中身体移动". The values are valid all the same. */
   issues: string[]
 }
 
@@ -207,7 +207,7 @@ export interface BpDeviceInfo {
   lastMeasureAt: number
   /** State of the current measurement or command, empty if there is none. */
   cmdState: '' | 'pending' | 'ok' | 'failed' | 'timeout' | 'nak'
-  /** What went wrong, and what the doctor can do about it. Empty if all is well. */
+  /** The problem and its remedy, as texts for the doctor. Empty if there is no problem. */
   cmdMsg: string
   cmdFix: string
   /** The device's error code for support, such as "error-5". */

@@ -43,7 +43,7 @@ function useResidentCheck(pageResident: PageResident) {
 
   /**
    * Doctors often start to measure before they open the form, so the time between two pages counts for the second one.
-   * What began earlier may belong to the previous resident.
+   * An earlier measurement may belong to the previous resident.
    */
   function getResidentSince(): number {
     // The doctor may fill in several pages for one resident, one after the other.

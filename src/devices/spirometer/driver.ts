@@ -12,7 +12,7 @@ import { buildReplyTo, createMessageReader, hasMeasuredValues, parseSpirometerFr
 export const SPIROMETER_SERVICE = toFullUuid(0xfff0)
 
 const MAX_HISTORY_LENGTH = 50
-/** For some seconds after connecting, the spirometer may send its last test again, perhaps of another resident. */
+/** Soon after connecting, the spirometer may send its last test again, perhaps of another resident. */
 const REPEAT_PERIOD_MS = 15_000
 /** No test is shorter, so an equal line within this time is a duplicate. */
 const MIN_TEST_DURATION_MS = 5_000

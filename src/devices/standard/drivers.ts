@@ -27,7 +27,7 @@ interface StandardDevice<Type extends StandardType> {
   status: StatusEvent
   service: string
   measurement: string
-  /** What the device measures, for the error message if it can't. */
+  /** Name of the measured value, for the error message if the device can't measure it. */
   ability: string
   /** Longest measurement, in ms. */
   maxDuration?: number
