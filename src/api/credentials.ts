@@ -1,4 +1,4 @@
-/** Only the password's digest is stored and sent, never the password itself. */
+/** Passwords are stored and sent only as their digest. */
 import { md5, sha1 } from '@noble/hashes/legacy.js'
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
 
@@ -27,10 +27,10 @@ export const withPasswordHint = (refusal: string): string =>
     ? `${refusal}\n如果改过密码，请在登录页同步“系统数据”，再用新密码登录`
     : refusal
 
-/** Replaces a plain password, as earlier versions stored it, with its digest. */
-export function replacePasswordWithDigest<T extends object>(stored: T): Omit<T, 'password'> {
-  if (!('password' in stored)) return stored
-  const { password, ...rest } = stored
+/** Replaces the plain password that earlier versions stored in a login with its digest. */
+export function replacePasswordWithDigest<T extends object>(login: T): Omit<T, 'password'> {
+  if (!('password' in login)) return login
+  const { password, ...rest } = login
   return {
     ...rest,
     ...(password && !('passwordMd5' in rest) ? { passwordMd5: toMd5(String(password)) } : {}),

@@ -19,7 +19,7 @@ export const DEFAULT_KORVEL_CONFIG: Readonly<KorvelConfig> = { url: '', appid: '
 
 const API_PATHS = { LOGIN: '/outapi/get_token' }
 const STORAGE_KEYS = { TOKEN: 'kvo_api_token', EXP_TIME: 'kvo_api_exp_time' }
-const TOKEN_MARGIN_SECONDS = 300
+const TOKEN_EXPIRY_MARGIN_SECONDS = 300
 const TOKEN_TIMEOUT_MS = 20_000
 const TOKEN_REFUSED_CODES = [400, 410003]
 
@@ -50,7 +50,7 @@ export function isTokenValid(): boolean {
   const expirySeconds = Number(platform.storage.get(STORAGE_KEYS.EXP_TIME))
   return (
     !!platform.storage.get(STORAGE_KEYS.TOKEN) &&
-    Math.floor(Date.now() / 1000) < expirySeconds - TOKEN_MARGIN_SECONDS
+    Math.floor(Date.now() / 1000) < expirySeconds - TOKEN_EXPIRY_MARGIN_SECONDS
   )
 }
 
@@ -126,7 +126,7 @@ export async function kvoRequest<Data = unknown>(
   request: KvoRequest,
   isRetry = false,
 ): Promise<KvoReply<Data>> {
-  // Without a token, the request itself is never sent.
+  // Reports a missing token as `NotSentError`, because the request itself was never sent.
   const token = await getKvoToken().catch((error) => {
     throw new NotSentError(errorText(error), { cause: error })
   })
@@ -139,8 +139,8 @@ export async function kvoRequest<Data = unknown>(
     throw new UnansweredError(errorText(error), { cause: error })
   }
   const { status, data } = httpReply
-  // With a 4xx other than 408, a reverse proxy has rejected the request. After other statuses, the platform may have
-  // carried it out.
+  // A 4xx other than 408 means that a reverse proxy has rejected the request. After other statuses, the platform may
+  // have carried it out.
   if (status !== 200) {
     const isRejected = status >= 400 && status < 500 && status !== 408
     const failure = new (isRejected ? Error : UnansweredError)(`Request failed with status ${status}`)

@@ -1,6 +1,6 @@
 /**
- * The server's endpoints. Calls add the account and the password digest of the login. The server expects the digest as
- * `pwd` in uploads and as `password` in queries.
+ * The server's endpoints. Each call sends the account and the password digest of the login. The server expects the
+ * digest as `pwd` in uploads and as `password` in queries.
  */
 import { getLoginInfo } from '@/config/cache'
 import { type ApiReply, type RequestOptions, request } from './request'
@@ -47,11 +47,11 @@ export const uploadChineseMedicineDataOnce = createUploadCall(
 export const uploadHouseholds = createUploadCall('/upload/contract/appUploadFamform')
 export const uploadAppUploadPerform = createUploadCall('/upload/contract/appUploadPerform')
 
-const uploadOrders = createUploadCall('/upload/tcmset/uploadTcmSetFollowUp')
+const uploadDietaryOrders = createUploadCall('/upload/tcmset/uploadTcmSetFollowUp')
 /** Returns the whole reply, because the server's message says what became of the orders. */
 export const uploadTcmSetFollowUp = <Data = unknown>(
   fields: RequestFields,
-): Promise<ApiReply<Data> | undefined> => uploadOrders(fields, { returnFullResponse: true })
+): Promise<ApiReply<Data> | undefined> => uploadDietaryOrders(fields, { returnFullResponse: true })
 
 export const fetchBodyCheck = createQueryCall('/tj/fetchBodyCheck')
 export const getParamsList = createQueryCall('/app/down/params/list')
@@ -77,8 +77,11 @@ export const requestMedicineTemplates = (method: 'GET' | 'POST', data?: readonly
     'pcWebUrl',
   )
 
-/** Uploads urine tests or ECG records to the client server, which expects each kind in a list of its own. */
-export const uploadHealthCheckAuxData =
+/**
+ * Returns a function that uploads urine tests or ECG records to the client server, which expects each kind in a list of
+ * its own.
+ */
+export const createExamUploadCall =
   (list: string): ServerCall =>
   ({ pushDatas, ...fields }, options) => {
     const { account, passwordMd5: pwd } = getLoginInfo()

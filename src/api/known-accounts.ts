@@ -1,5 +1,5 @@
 /**
- * Accounts that have logged in and server addresses that were used, latest first. The login page offers them for
+ * Stores the accounts and server addresses that were used on this device, latest first. The login page offers them for
  * selection.
  */
 import { getStorageSyncFormat } from '@/common/storage'
@@ -24,12 +24,12 @@ function createRecentList<Entry extends object>(storageKey: string, idKey: keyof
     platform.storage.set(storageKey, entries)
     return entries
   }
-  const readOthers = (entry: Entry) => readAll().filter((other) => other[idKey] !== entry[idKey])
+  const readOtherEntries = (entry: Entry) => readAll().filter((other) => other[idKey] !== entry[idKey])
   return {
     all: readAll,
     /** Puts an entry first. Like `remove`, it returns the new list. */
-    add: (entry: Entry) => saveEntries([entry, ...readOthers(entry)]),
-    remove: (entry: Entry) => saveEntries(readOthers(entry)),
+    add: (entry: Entry) => saveEntries([entry, ...readOtherEntries(entry)]),
+    remove: (entry: Entry) => saveEntries(readOtherEntries(entry)),
   }
 }
 

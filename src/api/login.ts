@@ -23,7 +23,9 @@ interface ListedUser extends UserInfo {
   password?: string
 }
 
-/** Holds the account to log in with after a synchronisation, also if the application is restarted before the login. */
+/**
+ * Storage key of the account that was used for the synchronisation. The login page fills it in, even after a restart.
+ */
 const NEXT_LOGIN_KEY = 'nextLogin'
 
 export const saveNextLogin = ({ account, passwordMd5 }: Credentials): void =>
@@ -42,9 +44,9 @@ function saveLogin(account: string, passwordMd5: string, user: ListedUser): void
     token: `offline:${account}`,
     tokenExpired: dayjs().add(LOGIN_VALID_DAYS, 'day').valueOf(),
   })
-  const app = useAppStore()
-  app.setLoginInfo({ account, passwordMd5 })
-  app.setUserInfo(user)
+  const appStore = useAppStore()
+  appStore.setLoginInfo({ account, passwordMd5 })
+  appStore.setUserInfo(user)
   journal.refreshAccountCache()
 }
 
@@ -54,9 +56,9 @@ export async function logIn(credentials: Credentials): Promise<void> {
 
   const { account } = credentials
   const digest = getPasswordDigest(credentials)
-  const password = hashForUserList(digest)
+  const passwordHash = hashForUserList(digest)
   const user = users.findLast(
-    (listedUser) => listedUser.account === account && listedUser.password === password,
+    (listedUser) => listedUser.account === account && listedUser.password === passwordHash,
   )
   if (!user) return $toast(withPasswordHint('用户名或密码错误'))
 

@@ -1,6 +1,6 @@
 /**
- * Requests to the stored server address. Failures are shown to the doctor here, and the caller gets undefined. A
- * successful reply without data returns null.
+ * Requests to the stored server address. Shows failures to the doctor, and then returns undefined. A successful reply
+ * without data returns null.
  */
 import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
@@ -64,14 +64,14 @@ export function getBaseAddress(key: AddressKey): string {
   return key === 'sysWebUrl' ? `${address}/korvel-sys` : String(address)
 }
 
-function toQuery(data: RequestOptions['data'] = {}): string {
+function toQueryString(data: RequestOptions['data'] = {}): string {
   const query = new URLSearchParams(Object.entries(data).map(([name, value]) => [name, String(value ?? '')]))
   return String(query) && `?${query}`
 }
 
 /**
- * Reply codes that don't tell whether the request was carried out: success in an unexpected spelling, and timeouts of a
- * gateway.
+ * Reply codes that don't tell whether the request was carried out: success in an unexpected notation, timeouts, and
+ * failures of a gateway.
  */
 const UNCLEAR_CODES = ['200', '0', '408', '502', '504']
 
@@ -80,8 +80,8 @@ function getFailureReason({ code }: Partial<ApiReply>, status: number): FailureR
     if (['429', '503'].includes(String(code))) return 'busy'
     return UNCLEAR_CODES.includes(String(code)) ? 'unclear' : 'refused'
   }
-  // Without a code, the reply comes from a reverse proxy. After a 503, the server may already have started on the
-  // request.
+  // A reply without a code comes from a reverse proxy. Its 503 counts as unclear, because the server may already have
+  // started on the request.
   if (status === 404) return 'refused'
   return status >= 400 && status < 500 && status !== 408 ? 'busy' : 'unclear'
 }
@@ -94,10 +94,10 @@ function getFailureText({ code, msg }: Partial<ApiReply>, status: number): strin
 }
 
 /**
- * Says why no reply came. If the server can't be reached, its address may need correcting: it can differ from network to
- * network.
+ * Returns why no reply came. If the server can't be reached, also asks the doctor to check its address, which can differ
+ * from network to network.
  */
-export function explainNoAnswer(error: unknown): string {
+export function explainMissingReply(error: unknown): string {
   const [, address] = /unreachable (\S+)/.exec(errorText(error)) ?? []
   return address
     ? `连不上服务器 ${address}；网络正常时请在右上角菜单的“上传地址”中修改`
@@ -110,7 +110,7 @@ export async function request<Result = unknown>(
 ): Promise<Result | undefined> {
   const { url, method = 'GET', data, header, silent, returnFullResponse } = options
   const isSuccess = options.accepts ?? (({ code }) => code === 200)
-  const fullUrl = `${getBaseAddress(addressKey)}${url}${method === 'GET' ? toQuery(data) : ''}`
+  const fullUrl = `${getBaseAddress(addressKey)}${url}${method === 'GET' ? toQueryString(data) : ''}`
   const onFailure = options.tell ?? (silent ? () => {} : (text: string) => $toast(text))
   let httpReply: HttpReply
   try {
@@ -124,7 +124,7 @@ export async function request<Result = unknown>(
   } catch (error) {
     if (silent) throw error
     const failure = error instanceof NotSentError ? 'not-sent' : 'no-answer'
-    return void onFailure(explainNoAnswer(error) || '请求失败，请检查网络环境', failure)
+    return void onFailure(explainMissingReply(error) || '请求失败，请检查网络环境', failure)
   }
   const { data: body, status } = httpReply
   const reply: Partial<ApiReply> = isRecord(body) ? body : {}

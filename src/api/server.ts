@@ -1,10 +1,13 @@
-/** The server of a synchronisation. Its address comes from the synchronisation form, not from the storage. */
+/**
+ * Requests to the server of a synchronisation. Its address comes from the synchronisation form, not from the storage.
+ */
 import { translateError } from '@/common/errors'
 import { isRecord } from '@/common/values'
 import { platform } from '@/platform'
 import { type Credentials, getPasswordDigest } from './credentials'
 
-export const NO_ADDRESS = 'http://'
+/** The address field contains it until the doctor types an address. */
+export const INITIAL_ADDRESS = 'http://'
 
 /** Adds a missing "http://", removes whitespace and turns full-width characters of Chinese keyboards into ASCII. */
 export function normalizeServerAddress(typed: string): string {
@@ -12,7 +15,7 @@ export function normalizeServerAddress(typed: string): string {
     .normalize('NFKC')
     .replace(/[\s\p{Cf}]/gu, '')
     .replace(/。/g, '.')
-  if (!address || address === NO_ADDRESS || address === 'https://') return address
+  if (!address || address === INITIAL_ADDRESS || address === 'https://') return address
   return (/^https?:\/\//i.test(address) ? address : `http://${address}`).replace(/[/.]+$/, '')
 }
 
@@ -78,11 +81,8 @@ export function explainRefusal({ msg, status }: ServerReply): string {
   return `${explanation}，请核对服务器地址`
 }
 
-/**
- * Says why no reply came. "unreachable" comes from the host, so the network works, and the server's address may be
- * wrong.
- */
+/** Returns the message for an error. If the host can't reach the server, also asks the doctor to check its address. */
 export function explainFailure(error: unknown): string {
-  const text = translateError(error)
-  return /unreachable/.test(String(error)) ? `${text}；网络正常时请核对服务器地址` : text
+  const message = translateError(error)
+  return /unreachable/.test(String(error)) ? `${message}；网络正常时请核对服务器地址` : message
 }

@@ -20,6 +20,6 @@ it('replaces stored plain passwords with their digests', () => {
   expect(getLoginInfo()).toEqual({ account: 'a', passwordMd5: digest })
   expect(recentAccounts.all().map(({ passwordMd5 }) => passwordMd5)).toEqual([digest, 'known'])
   expect(readSyncForm()).toMatchObject({ account: 'a', passwordMd5: digest, password: '' })
-  const stored = platform.storage.keys().map((key) => JSON.stringify(platform.storage.get(key)))
-  expect(stored.join()).not.toContain('secret')
+  const storedValues = platform.storage.keys().map((key) => JSON.stringify(platform.storage.get(key)))
+  expect(storedValues.join()).not.toContain('secret')
 })

@@ -9,7 +9,10 @@ import { replacePasswordWithDigest } from './credentials'
 const hasPassword = (record: unknown): record is { password: unknown } =>
   isRecord(record) && 'password' in record
 
-/** Earlier versions stored plain passwords. Replaces them with digests at the start, before anything reads the login. */
+/**
+ * Replaces plain passwords, which earlier versions stored, with their digests. Runs at the start, before anything reads
+ * the login.
+ */
 export function replaceStoredPasswords(): void {
   const syncInfo = getStorageSyncFormat('syncInfo')
   if (hasPassword(syncInfo)) platform.storage.set('syncInfo', replacePasswordWithDigest(syncInfo))

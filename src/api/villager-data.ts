@@ -1,4 +1,7 @@
-/** Encrypts the personal data in a villager's order. The key is part of the token that the request is sent with. */
+/**
+ * Encrypts a resident's personal data in an order. The dietary platform calls residents villagers. The key is part of
+ * the token that the request is sent with.
+ */
 import { cbc } from '@noble/ciphers/aes.js'
 import { isBlank } from '@/common/values'
 

@@ -1,6 +1,6 @@
 /**
  * Reasons why a row is doubtful: the server may have another version, which an upload would replace. So
- * `upload/answers/on-server.ts` asks the server first. If that doesn't settle it, the row waits for the next
+ * `upload/answers/on-server.ts` asks the server first. If its reply doesn't settle the doubt, the row waits for the next
  * synchronisation, or until the doctor insists on the upload.
  */
 import { IN_LIST } from '@/database/batches'
@@ -23,7 +23,10 @@ export const DOUBT_REASONS = {
   another: '上次上传没有收到答复，服务器上当天已有另一条记录，请先同步数据（在登录页），核对后再上传',
   /** A new archive whose resident may already have one on the server, from a colleague's grid. */
   new: '没有问到服务器上是否已有这位居民的档案，请稍后再上传',
-  /** Uploaded again with a corrected ID number. A colleague may have changed the record since (`renumbered.ts`). */
+  /**
+   * Has to be uploaded again with a corrected ID number. A colleague may have changed the record since
+   * (`renumbered.ts`).
+   */
   renumbered: '身份证号更正后尚未同步，服务器上的这条记录可能另有更正，请先同步数据（在登录页）再上传',
   /** Missing in the last synchronisation. Resident or grid may belong to a colleague now (`merge/orphans.ts`). */
   missed: '上次同步时服务器没有返回这条记录，居民可能已转到同事的网格，请核对后再上传',
@@ -32,7 +35,9 @@ export const DOUBT_REASONS = {
    * it was handed over.
    */
   quiet: '上次同步时服务器没有返回这条记录，居民可能已转到同事的网格，请先同步个人档案（在登录页）再上传',
-  /** Uploaded again to get a house number. A colleague may have changed the archive since (`unnumbered.ts`). */
+  /**
+   * Has to be uploaded again to get a house number. A colleague may have changed the archive since (`unnumbered.ts`).
+   */
   unnumbered: '家庭档案还没有编号，需联网与服务器核对个人档案，再重新上传',
 }
 
@@ -48,8 +53,8 @@ const buildFirstArchiveCondition = (table: string) => `NOT EXISTS (
 )`
 
 /**
- * SQL that returns the key of the row's doubt reason, or null if the row can be sent. The row's alias has to be `one`,
- * and the placeholder takes the IDs of rows whose upload got no reply.
+ * Returns SQL for the key of a row's doubt reason, which is null if the row isn't doubtful. The row's alias has to be
+ * `one`, and the placeholder takes the IDs of rows whose upload got no reply.
  */
 export const buildDoubtReasonSql = (entry: BusinessTable, isOnePerResident = false): string => `CASE
   WHEN ${HAS_SERVER_ID_CONDITION} THEN CASE
@@ -61,7 +66,9 @@ export const buildDoubtReasonSql = (entry: BusinessTable, isOnePerResident = fal
   WHEN ${isOnePerResident ? buildFirstArchiveCondition(entry.table) : 'false'} THEN 'new'
 END`
 
-/** Removes reason and mark from rows whose server version is known now, so that they can be sent. */
+/**
+ * Removes the doubt reason and the revert mark from rows whose server version is known now, so that they can be sent.
+ */
 export async function releaseDoubtfulRows(table: string, ids: readonly number[]): Promise<void> {
   if (!ids.length) return
   deleteUploadAttempts(table, ids)

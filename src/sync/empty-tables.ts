@@ -1,4 +1,7 @@
-/** Empties the tables if their records can't be repaired. The next synchronisation fills them again. */
+/**
+ * Deletes and recreates the tables if the doctor can't repair their records otherwise. The next synchronisation fills
+ * them again.
+ */
 import { $toast } from '@/common/toast'
 import { type BusinessTable, businessTables } from '@/database/business-tables'
 import { waitForSqliteReady } from '@/database/ready'
@@ -27,7 +30,7 @@ export const describeUnsentRows = (entries: readonly BusinessTable[]): Promise<s
     describeUnsent(entry.label, () => countRows(entry.table, buildUnsentCondition(entry))),
   )
 
-/** Tells the doctor which records would be lost, because they weren't sent. All others can be downloaded again. */
+/** Returns a text that names the unsent records, which would be lost. All others can be downloaded again. */
 export async function describeLoss(unsent: readonly Promise<string>[]): Promise<string> {
   const unsentRecords = (await Promise.all(unsent)).filter(Boolean).join('，')
   return unsentRecords

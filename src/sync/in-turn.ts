@@ -1,17 +1,16 @@
 /**
- * Runs uploads and synchronisations one after the other, even if the doctor has left the page that started them. In
- * parallel, a record could be sent twice before its server identifier is stored, and a page downloaded before an upload
- * could undo what it has corrected.
+ * Runs uploads and synchronisations one after the other. In parallel, a record could be sent twice before its server
+ * identifier is stored, and a synchronisation could overwrite uploaded changes with data that it downloaded before.
  */
 let lastTask: Promise<unknown> = Promise.resolve()
-let taskCount = 0
+let unfinishedTaskCount = 0
 
-export const isTaskRunning = (): boolean => taskCount > 0
+export const isTaskRunning = (): boolean => unfinishedTaskCount > 0
 
 export function runExclusive<Result>(work: () => Promise<Result>): Promise<Result> {
-  taskCount++
+  unfinishedTaskCount++
   const task = lastTask.then(work).finally(() => {
-    taskCount--
+    unfinishedTaskCount--
   })
   lastTask = task.catch(() => {})
   return task

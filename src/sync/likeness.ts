@@ -1,4 +1,4 @@
-/** Compares a record that was sent with one from the server. */
+/** Compares a record as it was sent with one from the server. */
 import { parseDay } from '@/common/dates'
 import { isBlank } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
@@ -12,7 +12,7 @@ const isSameFieldValue = (sent: unknown, serverValue: unknown) =>
 /** Lists and objects aren't compared, because servers return them in another form. */
 const isComparable = (value: unknown) => !isBlank(value) && typeof value !== 'object'
 
-/** Returns for each field that both records have whether it is equal. */
+/** Returns for each field that both records have whether its values are equal. */
 const compareFields = (sent: StoredRecord, serverRecord: StoredRecord): boolean[] =>
   Object.entries(sent)
     .filter(([field, value]) => isComparable(value) && isComparable(serverRecord[field]))

@@ -11,7 +11,7 @@ export interface SyncStep {
 }
 
 export interface KindProgress extends SyncStep {
-  /** The last page with records so far. `pages` is the total number, if the server sends it. */
+  /** The number of the last page that had records. `pages` is the total number, if the server sends it. */
   current: number
   pages?: number
   downloaded: number
@@ -48,7 +48,7 @@ export const syncProgress = reactive<SyncProgress>({
   coversPage: false,
 })
 
-/** Whether the latest synchronisation has received any data. Then the server has accepted the account. */
-export const hasReceivedAnything = (): boolean =>
+/** Whether the latest synchronisation has received any data, which means that the server has accepted the account. */
+export const hasReceivedData = (): boolean =>
   [...syncProgress.reference, ...syncProgress.records].some(({ state }) => state === 'done') ||
   syncProgress.records.some(({ downloaded }) => downloaded > 0)

@@ -1,6 +1,6 @@
 /**
- * When a resident gets another ID number, their uploaded records have to be uploaded again. Marks them as doubtful,
- * because a colleague may have changed them on the server meanwhile.
+ * Marks a resident's uploaded records as doubtful after the ID number was corrected: they have to be uploaded again, and
+ * a colleague may have changed them on the server meanwhile.
  */
 import { IN_LIST } from '@/database/batches'
 import type { Tx } from '@/database/operations'

@@ -1,7 +1,7 @@
 /** The synchronisation form. Its values are stored for the next time, except for the password. */
 
 import { getPasswordDigest } from '@/api/credentials'
-import { NO_ADDRESS, type ServerLogin } from '@/api/server'
+import { INITIAL_ADDRESS, type ServerLogin } from '@/api/server'
 import { getStorageSyncFormat } from '@/common/storage'
 import { isRecord } from '@/common/values'
 import { platform } from '@/platform'
@@ -27,7 +27,7 @@ export function readSyncForm(): SyncForm {
     ...(isRecord(storedForm) ? (storedForm as Partial<SyncForm>) : {}),
     password: '',
   }
-  return { ...form, posturl: form.posturl || NO_ADDRESS }
+  return { ...form, posturl: form.posturl || INITIAL_ADDRESS }
 }
 
 export function saveSyncForm(form: SyncForm): void {

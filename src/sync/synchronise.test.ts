@@ -25,7 +25,7 @@ vi.setConfig({ testTimeout: 60_000 })
 const OFFICE_ADDRESS = 'http://office.example'
 
 const sample = useSampleServer()
-let device: ReturnType<typeof installTestPlatform>
+let testPlatform: ReturnType<typeof installTestPlatform>
 /** While requests are open, the fake clock stands still, so that they don't time out. */
 let openRequestCount = 0
 
@@ -33,7 +33,7 @@ beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(console, 'error').mockReturnValue()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
-  device = installTestPlatform(async ({ url: requestUrl, method, body }) => {
+  testPlatform = installTestPlatform(async ({ url: requestUrl, method, body }) => {
     const url = requestUrl.replace(OFFICE_ADDRESS, sample.url)
     // Avoids reusing a connection that the server may just be closing.
     const headers = { connection: 'close' }
@@ -81,9 +81,9 @@ const countRows = async (table: string) => {
 }
 const tables = ['profile', 'followUp', 'commonFollowUp', 'familyFile', 'personSign']
 /** Returns all rows of these tables, without their digests. */
-const readTables = (of = tables) =>
+const readTables = (tableNames = tables) =>
   Promise.all(
-    of.map(async (table) => {
+    tableNames.map(async (table) => {
       const rows = await sqlModel(`SELECT * FROM ${table} ORDER BY id`)
       return rows.map(({ digest, ...row }) => row)
     }),
@@ -93,7 +93,7 @@ const getStepTexts = () =>
     [...syncProgress.reference, ...syncProgress.records].map(({ title, text }) => [title, text]),
   )
 const takeRequestedPages = () =>
-  device.requests.splice(0).flatMap(({ url, body }) => {
+  testPlatform.requests.splice(0).flatMap(({ url, body }) => {
     const { current } = body as { current?: number }
     return url.includes(FOLLOW_UP_PATH) ? [current] : []
   })
@@ -125,7 +125,7 @@ it.each([
 ])('reports %s in each step', async (_what, changes, text) => {
   await runSync(changes)
   expect(new Set(Object.values(getStepTexts()))).toEqual(new Set([text]))
-  expect(device.feedback.toasts).toContain(`同步个人档案出错了!${text}`)
+  expect(testPlatform.feedback.toasts).toContain(`同步个人档案出错了!${text}`)
   expect(await countRows('profile')).toBe(0)
 })
 
@@ -141,9 +141,9 @@ it('keeps the earlier reference data if the server replies without data', async 
 
 it('requests a page three times, and the next download resumes there', async () => {
   await runSync({ dataType: ['4'] })
-  const visits = () => sqlModel('SELECT data, uploadStatus FROM followUp ORDER BY data')
-  const allVisits = await visits()
-  device.feedback.answers.push(true)
+  const readVisits = () => sqlModel('SELECT data, uploadStatus FROM followUp ORDER BY data')
+  const allVisits = await readVisits()
+  testPlatform.feedback.answers.push(true)
   await dropAllModel()
   takeRequestedPages()
 
@@ -155,7 +155,7 @@ it('requests a page three times, and the next download resumes there', async () 
   await runSync({ dataType: ['4'] })
   expect(takeRequestedPages()).toEqual([4, 5])
   expect(syncProgress.records).toMatchObject([{ state: 'done', note: expect.stringContaining('再同步一次') }])
-  expect(await visits()).toEqual(allVisits)
+  expect(await readVisits()).toEqual(allVisits)
 
   // The download starts over with another server, on another day, or if the clock was set back.
   for (const [changes, days] of [
@@ -208,11 +208,11 @@ it.each([30, 100])(
   'ends the download when the server starts over after a last page with %i records',
   async (length) => {
     await addModel('profile', { itemId: 'gone', certNumId: 'x', uploadStatus: '已上传', data: '{}' })
-    const page = (number: number, records: number) =>
+    const createRecords = (number: number, records: number) =>
       Array.from({ length: records }, (_, i) => ({ id: `${number}-${i}`, certNumId: `${number}-${i}` }))
-    const body = { code: 200, data: page(2, length) }
+    const body = { code: 200, data: createRecords(2, length) }
     await sample.disturb({ path: 'sys/baseInfoData', page: 2, answer: 'reply', body })
-    await mockReply('sys/baseInfoData', page(1, 100))
+    await mockReply('sys/baseInfoData', createRecords(1, 100))
     await runSync({ dataType: ['2'] })
     expect(syncProgress.records).toMatchObject([{ state: 'done', downloaded: 100 + length }])
     expect(await sqlModel("SELECT uploadStatus FROM profile WHERE certNumId = 'x'")).toEqual([
@@ -225,7 +225,7 @@ it.each([
   ['a visit that the server no longer returns', [0, 2], 1],
   ['nothing in a grid with more missing than returned visits', [0, 1], 0],
   ['no visits that are older than all returned ones', [1, 3], 0],
-])('reverts %s', async (_what, shown, turnedBack) => {
+])('reverts %s', async (_what, returnedRange, revertedCount) => {
   const records = ['2026-12-30', '2027-01-04', '2027-01-05'].map((followupDate) => ({
     ...{ id: followupDate, certNumId: followupDate, divisionId: 'g1' },
     followupDate,
@@ -237,16 +237,16 @@ it.each([
     { id: 5, sent: sentRecord, fields: [], server: sample.url, divisionId: 'g1' },
   ])
   await sample.reset()
-  await mockReply('sys/commonFollowUpData', { records: records.slice(...shown) })
+  await mockReply('sys/commonFollowUpData', { records: records.slice(...returnedRange) })
   await runSync({ dataType: ['6'] })
   const revertedRows = await sqlModel("SELECT id FROM commonFollowUp WHERE uploadStatus = '未上传'")
-  expect(revertedRows).toHaveLength(turnedBack)
+  expect(revertedRows).toHaveLength(revertedCount)
   // The same downloads show whether an upload without a reply has arrived.
-  expect(readUnansweredRowIds('commonFollowUp')).toEqual(turnedBack ? [] : [5])
+  expect(readUnansweredRowIds('commonFollowUp')).toEqual(revertedCount ? [] : [5])
 })
 
 it('fetches pages that are added during the download', async () => {
-  const page = (number: number, pages: number) => ({
+  const createPage = (number: number, pages: number) => ({
     records: Array.from({ length: 100 }, (_, i) => ({ id: `${number}-${i}` })),
     pages,
   })
@@ -255,7 +255,7 @@ it('fetches pages that are added during the download', async () => {
     [2, 3],
     [3, 3],
   ] as const) {
-    const body = { code: 200, data: page(number, pages) }
+    const body = { code: 200, data: createPage(number, pages) }
     await sample.disturb({ path: 'sys/commonFollowUpData', page: number, answer: 'reply', body })
   }
   await runSync({ dataType: ['6'] })
@@ -271,7 +271,7 @@ it('skips invalid records, and counts only unreadable ones as failures', async (
   expect(syncProgress.records).toMatchObject([{ state: 'done', downloaded: 2, saved: 1, saveFail: 1 }])
   const { account, password } = sample
   await logIn({ account, password, passwordMd5: '' })
-  expect(device.feedback.toasts).toContain('登录成功')
+  expect(testPlatform.feedback.toasts).toContain('登录成功')
   expect(getDictionaryMap()).toMatchObject([{ children: [{ children: [] }] }])
 })
 
@@ -344,15 +344,17 @@ it('lists unsent records before it empties the tables', async () => {
   // A member was added after the upload.
   await addModel('familyFile', { uploadStatus: '已上传', data: '{}', serverData: '{}' })
   await dropAllModel()
-  expect(device.feedback.questions.at(-1)?.content).toContain('无法恢复：\n个人档案 1 条，家庭档案 1 条')
+  expect(testPlatform.feedback.questions.at(-1)?.content).toContain(
+    '无法恢复：\n个人档案 1 条，家庭档案 1 条',
+  )
   expect(await countRows('profile')).toBe(3)
 
-  const indexes = () => sqlModel("SELECT sql FROM sqlite_master WHERE type = 'index' ORDER BY name")
-  const indexesBefore = await indexes()
-  device.feedback.answers.push(true)
+  const readIndexes = () => sqlModel("SELECT sql FROM sqlite_master WHERE type = 'index' ORDER BY name")
+  const indexesBefore = await readIndexes()
+  testPlatform.feedback.answers.push(true)
   await dropAllModel()
   expect(await countRows('profile')).toBe(0)
-  expect(await indexes()).toEqual(indexesBefore)
+  expect(await readIndexes()).toEqual(indexesBefore)
 })
 
 it('asks once whether a new address has the same residents, and then uploads there, too', async () => {
@@ -361,7 +363,7 @@ it('asks once whether a new address has the same residents, and then uploads the
   const [resident] = await sqlModel('SELECT divisionId FROM profile')
   const divisionId = String(resident!.divisionId)
   await saveUploadAttempts('followUp', [{ id: 1, sent: {}, fields: [], server: sample.url, divisionId }])
-  const countQuestions = () => device.feedback.questions.splice(0).length
+  const countQuestions = () => testPlatform.feedback.questions.splice(0).length
   const countVisitsAfterSync = async (changes: Partial<SyncForm>) => {
     await runSync({ dataType: ['4'], ...changes })
     return countRows('followUp')
@@ -375,7 +377,7 @@ it('asks once whether a new address has the same residents, and then uploads the
   expect(countQuestions()).toBe(1)
   expect([getSysWebUrl(), platform.storage.get('syncInfo')]).toEqual([sample.url, syncInfoBefore])
 
-  device.feedback.answers.push('same')
+  testPlatform.feedback.answers.push('same')
   expect(await countVisitsAfterSync({ posturl: OFFICE_ADDRESS })).toBeGreaterThan(0)
   expect([countQuestions(), getSysWebUrl()]).toEqual([1, OFFICE_ADDRESS])
   expect(readUnansweredRowIds('followUp')).toEqual([])
@@ -387,10 +389,10 @@ it('asks once whether a new address has the same residents, and then uploads the
 it('asks about a new address even if the tables are empty, because the journal still has their records', async () => {
   await runSync({ dataType: ['1'] })
   await addModel('profile', { certNumId: '439921196403194804', residentName: '王秀英', data: '{"a":1}' })
-  device.feedback.answers.push(true)
+  testPlatform.feedback.answers.push(true)
   await dropAllModel()
   await runSync({ dataType: ['2'], posturl: OFFICE_ADDRESS })
-  expect(device.feedback.questions.at(-1)?.title).toBe('这个服务器上是哪些居民？')
+  expect(testPlatform.feedback.questions.at(-1)?.title).toBe('这个服务器上是哪些居民？')
   expect(await countRows('profile')).toBe(0)
 })
 
@@ -401,9 +403,9 @@ it('logs in offline with the users of the last synchronisation', async () => {
   await runSync({ dataType: ['1'] })
   await tryLogin({ password: 'x' })
   await tryLogin({ account: account.toUpperCase() })
-  expect(device.navigation.stack).toEqual([])
+  expect(testPlatform.navigation.stack).toEqual([])
   await tryLogin()
-  expect(device.feedback.toasts.filter((text) => /登录|密码/.test(text))).toEqual([
+  expect(testPlatform.feedback.toasts.filter((text) => /登录|密码/.test(text))).toEqual([
     '请先同步用户数据再进行登录',
     '用户名或密码错误\n如果改过密码，请在登录页同步“系统数据”，再用新密码登录',
     '登录成功',

@@ -16,12 +16,12 @@ import { referenceRequests } from './reference/requests'
 import { REFERENCE_DATA_CODE, type SyncForm, saveSyncForm } from './sync-form'
 import { requeueHeadsWithoutHouseNumber } from './unnumbered'
 
-/** Codes of archives and households. */
-const HOUSEHOLD_DATA_CODES = ['2', '3']
-/** Time to read the result before it disappears. */
-const RESULT_SHOWN_MS = 2_500
+/** Options of the synchronisation form. */
+const ARCHIVE_AND_HOUSEHOLD_CODES = ['2', '3']
+/** Gives the doctor time to read the result before the popup closes. */
+const RESULT_DISPLAY_MS = 2_500
 
-let closeTimer: ReturnType<typeof setTimeout> | undefined
+let closePopupTimer: ReturnType<typeof setTimeout> | undefined
 
 async function downloadRecords(
   server: Server,
@@ -38,22 +38,22 @@ async function downloadRecords(
       Promise.all(
         kinds.map(async (kind, i) => {
           const result = await downloadRecordsOfKind(kind, server, syncProgress.records[i]!)
-          // Doesn't wait for the doctor's decisions, so that the other kinds are downloaded meanwhile.
+          // Doesn't wait for the doctor's decisions, because no upload could run until then.
           void resolveFamilyFileMemberShrinkConflicts(result.conflicts, ask)
           return result
         }),
       ),
     )
     for (const kind of downloadKinds) await fillFromArchives(kind)
-    const isDone = syncProgress.records.every(({ state }) => state === 'done')
-    if (isDone && HOUSEHOLD_DATA_CODES.every((code) => selectedCodes.includes(code)))
+    const areAllDone = syncProgress.records.every(({ state }) => state === 'done')
+    if (areAllDone && ARCHIVE_AND_HOUSEHOLD_CODES.every((code) => selectedCodes.includes(code)))
       await requeueHeadsWithoutHouseNumber()
     void runPostSyncSoftDeletePurge()
     void notifySyncedOrphanRevertedSummary(results.reduce((sum, { reverted }) => sum + reverted, 0))
   } finally {
-    closeTimer = setTimeout(() => {
+    closePopupTimer = setTimeout(() => {
       syncProgress.coversPage = false
-    }, RESULT_SHOWN_MS)
+    }, RESULT_DISPLAY_MS)
   }
 }
 
@@ -63,18 +63,20 @@ export async function synchronise(form: SyncForm, ask: AskAboutConflicts = () =>
   syncProgress.running = true
   const server = toServer(form)
   try {
-    const refusal = await checkSyncServer(server, form)
-    if (refusal) {
-      syncProgress.reference = [{ title: '全部数据', state: 'failed', text: refusal }]
+    const failureText = await checkSyncServer(server, form)
+    if (failureText) {
+      syncProgress.reference = [{ title: '全部数据', state: 'failed', text: failureText }]
       syncProgress.records = []
       return
     }
-    clearTimeout(closeTimer)
+    clearTimeout(closePopupTimer)
     saveSyncForm(form)
-    const includesReference = form.dataType.includes(REFERENCE_DATA_CODE)
-    syncProgress.reference = includesReference ? referenceRequests.map(({ title }) => createStep(title)) : []
+    const includesReferenceData = form.dataType.includes(REFERENCE_DATA_CODE)
+    syncProgress.reference = includesReferenceData
+      ? referenceRequests.map(({ title }) => createStep(title))
+      : []
     await Promise.all([
-      includesReference && fetchReference(server, syncProgress.reference),
+      includesReferenceData && fetchReference(server, syncProgress.reference),
       downloadRecords(server, form.dataType, ask),
     ])
   } finally {

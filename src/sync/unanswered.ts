@@ -30,8 +30,8 @@ export const matchesAttempt = ({ sent, fields }: UploadAttempt, serverRecord: St
   matchesSentRecord(Object.fromEntries(fields.map((field) => [field, sent[field]])), serverRecord)
 
 /**
- * Returns a function that tells whether a download of these grids must have returned an upload, if the server has
- * received it. Uploads go to the system server, which can have several addresses.
+ * Returns a function that tells whether a download of these grids must have returned an uploaded record, if the server
+ * has received it. Uploads go to the system server, which can have several addresses.
  */
 export const createCoverageCheck =
   ({ posturl, addressKey }: Server, grids: ReadonlySet<string>) =>
@@ -57,8 +57,8 @@ export const readUnansweredRowIds = (table: string): number[] =>
 
 /**
  * Saves the attempts before they are sent, because the application may be closed before the reply comes. Earlier
- * attempts of the same rows stay. Returns a function that restores the former list, for uploads that never left the
- * device.
+ * attempts of the same rows stay if they sent other values. Returns a function that restores the former list, for
+ * uploads that never left the device.
  */
 export async function saveUploadAttempts(
   table: string,

@@ -1,6 +1,6 @@
 /**
- * Households without a house number. The server assigns it when it receives the archive of the head, unless the head
- * still belongs to another household there.
+ * Finds households without a house number. The server assigns it when it receives the archive of the head, unless it
+ * still lists the head in another household.
  */
 import { getSetOptions } from '@/config/cache'
 import { IN_LIST } from '@/database/batches'
@@ -12,8 +12,8 @@ import { parseRecord } from '@/records/stored'
 import { DOUBT_REASONS } from './doubts'
 
 /**
- * Selects uploaded archives of residents whose only household was created on this device, has no house number, and whom
- * the server lists in no other household.
+ * Selects the uploaded archives of residents whose only household has neither a house number nor a server identifier,
+ * unless the server lists them in another household.
  */
 const MEMBERS_WITHOUT_HOUSE_NUMBER_SQL = `SELECT DISTINCT profile.id, profile.data FROM familyFile AS own
   CROSS JOIN familyMember AS member ON member.familyId = own.id
@@ -33,14 +33,17 @@ const MEMBERS_WITHOUT_HOUSE_NUMBER_SQL = `SELECT DISTINCT profile.id, profile.da
     )`
 
 /**
- * Queues the archives of heads in such households for another upload, because they may have left their former household
- * since. The reason makes the upload check first whether a colleague has changed the archive. Returns their rows.
+ * Queues the archives of heads without a house number for another upload, because they may have left their former
+ * household since. The upload checks first whether a colleague has changed the archive. Returns the rows of the
+ * archives.
  */
 export async function requeueHeadsWithoutHouseNumber(): Promise<{ id: number }[]> {
   // Some servers accept households without a house number.
   if (getSetOptions().houseNumCheck === false) return []
-  const rows = await sqlModel<{ id: number; data: string }>(MEMBERS_WITHOUT_HOUSE_NUMBER_SQL)
-  const heads = rows.filter(({ data }) => parseRecord(data)?.householderRel === 'y').map(({ id }) => ({ id }))
+  const memberArchives = await sqlModel<{ id: number; data: string }>(MEMBERS_WITHOUT_HOUSE_NUMBER_SQL)
+  const heads = memberArchives
+    .filter(({ data }) => parseRecord(data)?.householderRel === 'y')
+    .map(({ id }) => ({ id }))
   await runQueuedSqliteWriteStatement(
     // Skips archives that were edited, because they are queued already.
     `UPDATE profile SET uploadStatus = '未上传', serverData = data, reason = ?

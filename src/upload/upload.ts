@@ -1,4 +1,4 @@
-import { explainNoAnswer, getBaseAddress } from '@/api/request'
+import { explainMissingReply, getBaseAddress } from '@/api/request'
 import { errorText, isNetworkError } from '@/common/errors'
 import { getLoginInfo } from '@/config/cache'
 import { runLongTask } from '@/guards/at-work'
@@ -124,7 +124,7 @@ async function uploadRows(
     )
   } catch (error) {
     console.error('上传失败', error)
-    const reason = explainNoAnswer(error)
+    const reason = explainMissingReply(error)
     return isNetworkError(error) ? createFailedOutcome(reason, true) : createFailedOutcome(`出错了,${reason}`)
   }
 }

@@ -1,4 +1,4 @@
-import { uploadHealthCheckAuxData } from '@/api/endpoints'
+import { createExamUploadCall } from '@/api/endpoints'
 import { isBlank, toText } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
 import { readResultByCode } from '@/upload/kind-parts'
@@ -16,7 +16,7 @@ const commonUploadParts: Omit<UploadKind, 'send'> = {
 
 export const urineUpload: UploadKind = {
   ...commonUploadParts,
-  send: uploadHealthCheckAuxData('newUrineCheckList'),
+  send: createExamUploadCall('newUrineCheckList'),
 }
 
 const DATA_URL_PREFIX = 'data:image/jpg;base64,'
@@ -24,7 +24,7 @@ export const ECG_RESULT_TEXTS: Partial<Record<string, string>> = { 1: '正常', 
 
 export const ecgUpload: UploadKind = {
   ...commonUploadParts,
-  send: uploadHealthCheckAuxData('newElectrocardiogramList'),
+  send: createExamUploadCall('newElectrocardiogramList'),
   toItem({ electrocardiogramResult: code, ...record }): StoredRecord {
     const electrocardiogramResultName = ECG_RESULT_TEXTS[toText(code)]
     return {

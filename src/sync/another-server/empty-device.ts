@@ -1,6 +1,6 @@
 /**
- * Deletes all data about residents before the device is used with another server. The next start does it, before
- * anything has read the data. If it is interrupted, the start after that does it again.
+ * Deletes all data about residents before the device is used with another server. This happens at the next start, before
+ * anything has read the data. If it is interrupted, the start after that deletes the data again.
  */
 import { VACUUM_BACKUP_PATH } from '@/database/health/vacuum'
 import { currentDatabase } from '@/database/operations'

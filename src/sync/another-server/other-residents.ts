@@ -1,6 +1,6 @@
 /**
- * Checks whether a new server has the same residents as this device. It may have others, such as after a training with
- * made-up residents. Then the stored records are deleted first, so that they don't reach the new server.
+ * Asks whether a new server has the same residents as this device. If it has others, such as after a training with
+ * made-up residents, the stored records are deleted first, so that they don't reach the new server.
  */
 import { explainFailure, explainRefusal, type Server } from '@/api/server'
 import { toRecords } from '@/common/values'
@@ -42,9 +42,9 @@ async function hasRecords(): Promise<boolean> {
 }
 
 /**
- * Returns why nothing can be downloaded from this server, or undefined if it can. If no record of this device came from
- * there, the doctor is asked whether it has the same residents. The server has to accept the account first, so that a
- * mistyped address changes nothing.
+ * Returns why no download can start, or undefined if it can. If none of this device's records came from the server, asks
+ * the doctor whether it has the same residents. The server has to accept the account first, so that a mistyped address
+ * changes nothing.
  */
 export async function checkSyncServer(server: Server, form: SyncForm): Promise<string | undefined> {
   if (isSourceOfRecords(server.posturl)) return undefined

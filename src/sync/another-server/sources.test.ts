@@ -19,7 +19,7 @@ it.each([
   ['https://home.example/his', false],
   ['http://home.example:8080/his', false],
   ['http://', false],
-])('recognises %s as the address in use: %s', (typed, expected) => {
+])('accepts %s as a source of the records: %s', (typed, expected) => {
   expect(isSourceOfRecords(typed)).toBe(expected)
 })
 
@@ -44,7 +44,7 @@ it('does not trust an upload address that was typed before sources were stored',
   expect(isSourceOfRecords('http://real.example')).toBe(false)
 })
 
-it('replaces the former addresses when the first records come from another one', () => {
+it('replaces the former addresses when the first records come from another address', () => {
   downloadFrom('http://real.example')
   expect([isSourceOfRecords(FIRST_SERVER), isSourceOfRecords('http://real.example'), getSysWebUrl()]).toEqual(
     [false, true, 'http://real.example'],

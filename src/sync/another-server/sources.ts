@@ -1,5 +1,5 @@
 /** The server addresses that this device's records were downloaded from. One server may have several addresses. */
-import { NO_ADDRESS, type Server } from '@/api/server'
+import { INITIAL_ADDRESS, type Server } from '@/api/server'
 import { toText } from '@/common/values'
 import { getPcWebUrl, getSysWebUrl, setCachedConfig } from '@/config/cache'
 import { platform } from '@/platform'
@@ -18,8 +18,7 @@ const readSources = (): string[] =>
 const saveSources = (addresses: readonly string[]) => platform.storage.set(SOURCES_KEY, addresses)
 
 /**
- * Saves the current sources before the doctor sets another upload address. Otherwise, that one would count as a source,
- * too.
+ * Saves the current sources before the doctor sets another upload address, which would otherwise count as a source, too.
  */
 export const saveRecordSources = (): void => saveSources(readSources())
 
@@ -27,12 +26,12 @@ export const saveRecordSources = (): void => saveSources(readSources())
 export function isSourceOfRecords(address: string): boolean {
   const sourceAddresses = readSources()
   if (!sourceAddresses.length) return true
-  // Earlier versions stored no sources, only the address for uploads. If the last synchronisation used another one, the
-  // address for uploads may have been typed, and no record came from there.
+  // Earlier versions stored no sources, only the upload address. If the last synchronisation used another address, the
+  // doctor may have typed the upload address, and no record came from there.
   const { posturl } = readSyncForm()
   const areSourcesUncertain =
     !platform.storage.get(SOURCES_KEY) &&
-    posturl !== NO_ADDRESS &&
+    posturl !== INITIAL_ADDRESS &&
     !sourceAddresses.includes(normalizeAddress(posturl))
   return !areSourcesUncertain && sourceAddresses.includes(normalizeAddress(address))
 }

@@ -20,8 +20,8 @@ const createHousehold = (id: string, head: string, names: string[]) => ({
   updateTime: '2026-05-01 08:00:00',
   familyMemberList: names.map((residentName) => ({ residentName, relationship: '02' })),
 })
-const wang = createHousehold('1734567890123456789', 'w', ['王芳', '李强', '李小明', '李小红'])
-const zhang = createHousehold('1734567890123456790', 'z', ['张伟', '陈静'])
+const wangHousehold = createHousehold('1734567890123456789', 'w', ['王芳', '李强', '李小明', '李小红'])
+const zhangHousehold = createHousehold('1734567890123456790', 'z', ['张伟', '陈静'])
 
 const download = (...households: object[]) =>
   mergeSyncRows(
@@ -32,7 +32,7 @@ const downloadConflicts = async (...households: object[]) => ({
   shrunk: (await download(...households)).memberShrinkConflicts,
   duplicate: [],
 })
-const omitLastMembers = (count: number, { familyMemberList, ...rest }: typeof wang) => ({
+const omitLastMembers = (count: number, { familyMemberList, ...rest }: typeof wangHousehold) => ({
   ...rest,
   familyMemberList: familyMemberList.slice(0, -count),
 })
@@ -43,11 +43,11 @@ const readHouseholds = async () =>
   }))
 
 let feedback: TestFeedback
-let asked: SyncConflict[]
+let askedConflicts: SyncConflict[]
 
-/** Selects the choice at this position for each conflict that has one. */
+/** Answers for the doctor: selects the choice at this position in each conflict that has one. */
 const createChooser = (position: number) => async (conflicts: SyncConflict[]) => {
-  asked = conflicts
+  askedConflicts = conflicts
   return Object.fromEntries(
     conflicts.map(({ conflictId, choices }) => [conflictId, choices[position]?.key ?? '']),
   ) satisfies ConflictDecisions
@@ -55,31 +55,34 @@ const createChooser = (position: number) => async (conflicts: SyncConflict[]) =>
 
 beforeEach(async () => {
   feedback = installTestPlatform().feedback
-  asked = []
+  askedConflicts = []
   await prepareDatabase()
   feedback.toasts.length = 0
 })
 
 it('keeps the local members for the next upload, and does not ask again', async () => {
-  await download(wang, zhang)
+  await download(wangHousehold, zhangHousehold)
   await resolveFamilyFileMemberShrinkConflicts(
-    await downloadConflicts(omitLastMembers(2, wang), zhang),
+    await downloadConflicts(omitLastMembers(2, wangHousehold), zhangHousehold),
     createChooser(0),
   )
-  expect(asked).toHaveLength(1)
-  expect(asked[0]?.conflictDetailText).toContain('服务器缺少：李小明、李小红。')
+  expect(askedConflicts).toHaveLength(1)
+  expect(askedConflicts[0]?.conflictDetailText).toContain('服务器缺少：李小明、李小红。')
   expect(await readHouseholds()).toMatchObject([
     { uploadStatus: '已上传' },
     { uploadStatus: '未上传', form: { familyMemberList: { length: 4 } } },
   ])
   expect(feedback.toasts).toEqual(['已按您的选择处理：1条保留本机待重新上传'])
-  expect(await downloadConflicts(omitLastMembers(2, wang), zhang)).toEqual({ shrunk: [], duplicate: [] })
+  expect(await downloadConflicts(omitLastMembers(2, wangHousehold), zhangHousehold)).toEqual({
+    shrunk: [],
+    duplicate: [],
+  })
 })
 
 it('keeps a single head after another device has replaced the former one', async () => {
   const [husband, wife] = ['李强', '王芳'].map((residentName) => ({ residentName, certNumId: residentName }))
   const createVersion = (headCertNum: string, ...familyMemberList: object[]) => ({
-    ...wang,
+    ...wangHousehold,
     headCertNum,
     familyMemberList,
   })
@@ -99,18 +102,18 @@ it('keeps a single head after another device has replaced the former one', async
 })
 
 it('takes over the server’s members, and journals the removed ones', async () => {
-  await download(wang)
+  await download(wangHousehold)
   // An earlier synchronisation has reverted the household.
   await editModel('familyFile', { uploadStatus: '未上传', syncOrphanRevertedToNotUploadedAt: 1 })
   await resolveFamilyFileMemberShrinkConflicts(
-    await downloadConflicts(omitLastMembers(1, wang)),
+    await downloadConflicts(omitLastMembers(1, wangHousehold)),
     createChooser(1),
   )
   expect(await readHouseholds()).toMatchObject([
     {
       uploadStatus: '已上传',
       familyMembers: '王芳@02，李强@02，李小明@02',
-      form: { id: wang.id, familyMemberList: { length: 3 } },
+      form: { id: wangHousehold.id, familyMemberList: { length: 3 } },
     },
   ])
   const journaledSnapshots = (await journal.readOps()).map(({ snapshotObj }) => JSON.stringify(snapshotObj))
@@ -120,14 +123,14 @@ it('takes over the server’s members, and journals the removed ones', async () 
 })
 
 it('keeps the selected household of a head, and soft-deletes the others', async () => {
-  const rows = [wang, omitLastMembers(2, wang)].map((record) => toFamilyFile({ ...record }))
+  const rows = [wangHousehold, omitLastMembers(2, wangHousehold)].map((record) => toFamilyFile({ ...record }))
   await addModel('familyFile', rows)
   const conflicts = { shrunk: [], duplicate: await prepareSyncDedupe(familyFile) }
   await resolveFamilyFileMemberShrinkConflicts(conflicts, async () => undefined)
   expect(await readHouseholds()).toMatchObject([{ is_deleted: null }, { is_deleted: null }])
 
   await resolveFamilyFileMemberShrinkConflicts(conflicts, createChooser(1))
-  expect(asked[0]?.choices).toMatchObject([
+  expect(askedConflicts[0]?.choices).toMatchObject([
     { label: '保留该档案（2人·已上传）', tip: '移除：李小明、李小红' },
     { label: '保留该档案（4人·已上传）', tip: '' },
   ])
@@ -140,24 +143,29 @@ it('keeps the selected household of a head, and soft-deletes the others', async 
 
 it('continues after a failure, and counts only saved decisions', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
-  await download(wang, zhang)
-  const conflicts = await downloadConflicts(omitLastMembers(1, wang), omitLastMembers(1, zhang))
+  await download(wangHousehold, zhangHousehold)
+  const conflicts = await downloadConflicts(
+    omitLastMembers(1, wangHousehold),
+    omitLastMembers(1, zhangHousehold),
+  )
   vi.spyOn(platform.sqlite, 'run').mockRejectedValueOnce(new Error('disk is full'))
   await resolveFamilyFileMemberShrinkConflicts(conflicts, createChooser(1))
   expect(feedback.toasts).toEqual([
     '已按您的选择处理：1条采用服务器数据。1条没有保存成功，下次同步时会再次询问',
   ])
   expect((await readHouseholds()).map(({ form }) => form.familyMemberList.length)).toEqual([1, 4])
-  expect(await downloadConflicts(omitLastMembers(1, wang), omitLastMembers(1, zhang))).toMatchObject({
+  expect(
+    await downloadConflicts(omitLastMembers(1, wangHousehold), omitLastMembers(1, zhangHousehold)),
+  ).toMatchObject({
     shrunk: { length: 1 },
   })
 })
 
 it('keeps the local members if the doctor cannot be asked', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
-  await download(wang)
+  await download(wangHousehold)
   await resolveFamilyFileMemberShrinkConflicts(
-    await downloadConflicts(omitLastMembers(1, wang)),
+    await downloadConflicts(omitLastMembers(1, wangHousehold)),
     () => undefined,
   )
   expect(await readHouseholds()).toMatchObject([

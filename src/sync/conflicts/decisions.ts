@@ -84,7 +84,7 @@ export function overwriteFamilyFileWithServerMembers(row: LocalRow, server: Stor
 export const getKeepRowKey = ({ id }: Pick<LocalRow, 'id'>) => `keep-row-${id}`
 
 /**
- * Keeps the selected household, or the suggested one if there is no key. The others are soft-deleted, so they can be
+ * Keeps the selected household, or the suggested one if `key` matches none. The others are soft-deleted, so they can be
  * restored.
  */
 export async function executeFamilyFileDedupeResolution(

@@ -10,7 +10,7 @@ import type { SyncConflict } from './types'
 export const FAMILY_MEMBER_SHRINK_CHOICE_KEEP_LOCAL = 'keep-local'
 export const FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER = 'use-server'
 
-const UNKNOWN_HEAD = '未知户主'
+const UNKNOWN_HEAD_TEXT = '未知户主'
 
 const getMembers = (data: unknown) => parseRecord(data)?.familyMemberList
 
@@ -22,7 +22,7 @@ export function describeMemberShrink(
   const { headResidentName, headCertNum } = localRow
   return {
     conflictId: `family_sync_member_shrink_${index}`,
-    conflictTitle: `${headResidentName || UNKNOWN_HEAD}${headCertNum ? `（${headCertNum}）` : ''}`,
+    conflictTitle: `${headResidentName || UNKNOWN_HEAD_TEXT}${headCertNum ? `（${headCertNum}）` : ''}`,
     conflictDetailText: [
       `登录同步时服务器该户仅返回 ${serverMemberCount} 名成员，本机为 ${localMemberCount} 名。`,
       missingNames && `服务器缺少：${missingNames}。`,
@@ -49,21 +49,21 @@ export function describeDuplicateHouseholds(
   const countRowMembers = ({ data }: StoredHouseholdRow) => countMembers(parseRecord(data) ?? {})
   const haveSameCount = new Set(memberRows.map(countRowMembers)).size === 1
   const createChoice = (row: StoredHouseholdRow) => {
-    const count = countRowMembers(row)
+    const memberCount = countRowMembers(row)
     const otherMembers = memberRows
       .filter((other) => other !== row)
       .flatMap((other) => getMembers(other.data) ?? [])
     const missingNames = resolveFamilyMemberMissingNames(otherMembers, getMembers(row.data))
     return {
       key: getKeepRowKey(row),
-      label: `保留该档案（${count < 0 ? '成员数未知' : `${count}人`}·${row.uploadStatus || '状态未知'}）`,
+      label: `保留该档案（${memberCount < 0 ? '成员数未知' : `${memberCount}人`}·${row.uploadStatus || '状态未知'}）`,
       tip: missingNames && `移除：${missingNames}`,
     }
   }
   const otherRows = memberRows.filter((row) => row !== suggestedKeepRow)
   return {
     conflictId: `family_dedupe_member_shrink_${index}`,
-    conflictTitle: `同户主重复档案：${suggestedKeepRow.headResidentName || UNKNOWN_HEAD}`,
+    conflictTitle: `同户主重复档案：${suggestedKeepRow.headResidentName || UNKNOWN_HEAD_TEXT}`,
     conflictDetailText: [
       `该户主在本机存在 ${memberRows.length} 条档案，且各条${haveSameCount ? '内容' : '成员数'}不一致，需要您决定保留哪条。`,
       '未保留的条目将被移除（保留的档案删除之后，才能在"恢复已删数据"中找回）；保留的档案若与服务器数据不一致，会标记为"未上传"待您重新上传。',

@@ -20,7 +20,7 @@ export interface HouseholdConflicts {
   duplicate: DuplicateHouseholdConflict[]
 }
 
-/** Texts of the final message, which puts a number before each. */
+/** Parts of the final message. Each follows a number. */
 const SERVER_DATA_USED_TEXT = '条采用服务器数据'
 const LOCAL_DATA_KEPT_TEXT = '条保留本机待重新上传'
 const DUPLICATES_RESOLVED_TEXT = '组重复档案已按您的选择处理'
@@ -62,11 +62,11 @@ function showSummary(outcomes: readonly OutcomeText[]): void {
     (text) => (countOutcome(text) ? `${countOutcome(text)}${text}` : []),
   )
   const failedCount = countOutcome(undefined)
-  const texts = [
+  const messageParts = [
     resolvedTexts.length && `已按您的选择处理：${resolvedTexts.join('，')}`,
     failedCount && `${failedCount}条没有保存成功，下次同步时会再次询问`,
   ]
-  $toast(texts.filter(Boolean).join('。'), failedCount ? 'warning' : 'default')
+  $toast(messageParts.filter(Boolean).join('。'), failedCount ? 'warning' : 'default')
 }
 
 export async function resolveFamilyFileMemberShrinkConflicts(

@@ -1,7 +1,7 @@
 /**
  * Fills in residents' names and grids of visits and contracts from the archives on this device, deleted ones included.
- * Lists and forms use the columns. The record in `data` only gets missing values: replacing the server's would look like
- * a change made here.
+ * Lists and forms use the columns. The record in `data` only gets missing values, because replacing the server's values
+ * would count as a local change.
  */
 import { normalizeIdNumber } from '@/common/id-card'
 import { repeatUntilDone } from '@/database/batches'
@@ -28,39 +28,39 @@ const COLUMN_RULES = { residentName: 'wins', divisionId: 'stands in' } as const 
 
 export type ArchiveColumn = keyof typeof COLUMN_RULES
 
-const ALL_COLUMNS = Object.keys(COLUMN_RULES) as ArchiveColumn[]
+const ARCHIVE_COLUMNS = Object.keys(COLUMN_RULES) as ArchiveColumn[]
 
 const ROWS_PER_BATCH = 2_000
 
-type Archive = Record<ArchiveColumn, string> & { certNumId: string; isAlive: 0 | 1 }
+type ArchiveRow = Record<ArchiveColumn, string> & { certNumId: string; isAlive: 0 | 1 }
 
 /** Prefers archives that aren't deleted, then those with the same name, then the latest. */
-const BEST_ARCHIVE_ORDER = `${notDeletedCondition('archive')} DESC, archive.residentName IS visit.residentName DESC, archive.lastTime DESC`
+const BEST_ARCHIVE_ORDER_SQL = `${notDeletedCondition('archive')} DESC, archive.residentName IS visit.residentName DESC, archive.lastTime DESC`
 
 /**
- * Uses the grid that the server has, without unsent changes: the grids of a download's records show which ones it
- * covers.
+ * Reads the grid as the server has it. With a grid that was only changed on this device, a download would seem to cover
+ * that grid, too.
  */
 const buildColumnSql = (column: ArchiveColumn) =>
   column === 'divisionId' ? `${SERVER_GRID_SQL} AS ${column}` : column
 
 export async function createArchiveFinder(records: readonly ServerRecord[]) {
-  const archives = new Map<string, Archive[]>()
+  const archivesByIdNumber = new Map<string, ArchiveRow[]>()
   try {
-    const rows = await sqlModel<Archive>(
-      `SELECT certNumId, ${ALL_COLUMNS.map(buildColumnSql).join()}, ${notDeletedCondition()} AS isAlive
+    const rows = await sqlModel<ArchiveRow>(
+      `SELECT certNumId, ${ARCHIVE_COLUMNS.map(buildColumnSql).join()}, ${notDeletedCondition()} AS isAlive
        FROM profile WHERE ${buildResidentsCondition()} ORDER BY isAlive DESC, lastTime DESC`,
       [[...new Set(records.map(({ certNumId }) => certNumId))].filter(Boolean)],
     )
     for (const row of rows) {
       const idNumber = normalizeIdNumber(row.certNumId)
-      archives.set(idNumber, [...(archives.get(idNumber) ?? []), row])
+      archivesByIdNumber.set(idNumber, [...(archivesByIdNumber.get(idNumber) ?? []), row])
     }
   } catch (error) {
     console.warn('读取本机档案的姓名和网格失败', error)
   }
-  return ({ certNumId, residentName }: ServerRecord): Partial<Archive> => {
-    const residentArchives = archives.get(normalizeIdNumber(certNumId)) ?? []
+  return ({ certNumId, residentName }: ServerRecord): Partial<ArchiveRow> => {
+    const residentArchives = archivesByIdNumber.get(normalizeIdNumber(certNumId)) ?? []
     return (
       residentArchives.find((one) => one.isAlive && one.residentName === residentName) ??
       residentArchives[0] ??
@@ -72,7 +72,7 @@ export async function createArchiveFinder(records: readonly ServerRecord[]) {
 /** Returns a function that wraps a `toRow`, so that its rows also get values from the residents' archives. */
 export async function createArchiveCompleter(
   records: readonly ServerRecord[],
-  columns: readonly ArchiveColumn[] = ALL_COLUMNS,
+  columns: readonly ArchiveColumn[] = ARCHIVE_COLUMNS,
 ): Promise<(toRow: ToRow) => ToRow> {
   if (!columns.length) return (toRow) => toRow
   const findArchive = await createArchiveFinder(records)
@@ -99,7 +99,7 @@ function fillColumn(table: BusinessTableName, column: ArchiveColumn): Promise<nu
     COLUMN_RULES[column] === 'wins'
       ? `(${missingCondition} OR visit.uploadStatus = '已上传')`
       : missingCondition
-  // Reads only an index for rows that have all values.
+  // For rows that have all values, this reads only an index.
   return runQueuedSqliteWriteStatement(
     `UPDATE ${table} SET ${column} = known.value,
        data = iif(json_valid(data) AND ifnull(data ->> '$.${column}', '') = '',
@@ -108,7 +108,7 @@ function fillColumn(table: BusinessTableName, column: ArchiveColumn): Promise<nu
        SELECT id AS visitId, value FROM (
          SELECT visit.id, ifnull(visit.${column}, '') AS own, (
            SELECT archive.${column} FROM profile AS archive WHERE ${SAME_RESIDENT_CONDITION} AND archive.${column} != ''
-           ORDER BY ${BEST_ARCHIVE_ORDER} LIMIT 1
+           ORDER BY ${BEST_ARCHIVE_ORDER_SQL} LIMIT 1
          ) AS value
          FROM ${table} AS visit WHERE ${fillableCondition} AND visit.certNumId != ''
        ) WHERE value != own LIMIT ${ROWS_PER_BATCH}
@@ -118,8 +118,8 @@ function fillColumn(table: BusinessTableName, column: ArchiveColumn): Promise<nu
 }
 
 /**
- * Fills rows that were downloaded before their archives. Without a grid, they would be missing when a list is filtered
- * by grid.
+ * Fills columns of rows that were downloaded before their archives. Lists that are filtered by grid would leave out rows
+ * without one.
  */
 export async function fillFromArchives({ entry: { table }, fromArchives = [] }: DownloadKind): Promise<void> {
   try {

@@ -45,7 +45,7 @@ interface PageContent {
   received: number
 }
 
-function parsePage(kind: DownloadKind, payload: unknown): { content: PageContent; isLast: boolean } {
+function parsePage(kind: DownloadKind, payload: unknown): { content: PageContent; isIncomplete: boolean } {
   const { subject, lists } = kind
   const response = isRecord(payload) ? payload : undefined
   const receivedLists = lists.map(({ name, mayBeMissing }): unknown[] => {
@@ -60,11 +60,11 @@ function parsePage(kind: DownloadKind, payload: unknown): { content: PageContent
       .map((record) => withLocalKeys(lists[i]!.kind, record)),
   )
   const rows = convertRecords(kind, records)
-  // Avoids an unhandled rejection. The failure is handled when the page is saved, if it comes to that.
+  // Avoids an unhandled rejection. The failure is handled when the page is saved.
   rows.catch(() => {})
   return {
     content: { rows, received: records.flat().length },
-    isLast: receivedLists.every((list) => list.length < PAGE_SIZE),
+    isIncomplete: receivedLists.every((list) => list.length < PAGE_SIZE),
   }
 }
 
@@ -88,8 +88,8 @@ async function convertRecords(
 }
 
 /**
- * Returns the rows whose unanswered upload is settled: if the server had received it, this download would have returned
- * the record.
+ * Returns the IDs of rows whose unanswered upload is settled: if the server has received the record, this download has
+ * returned it.
  */
 async function findResolvedUploads(
   { fromArchives = [] }: DownloadKind,
@@ -123,13 +123,14 @@ export async function downloadRecordsOfKind(
   const seenRecords = trackSeenRecords(entry)
   /** Records that can only be merged after the last page. */
   const postponedRows: ServerRow[] = []
-  const wasInterrupted = getResumeCursor(entry.table) !== undefined
+  // A download that resumes an interrupted one doesn't return the first pages, so it can't show what is missing.
+  const mayBePartial = getResumeCursor(entry.table) !== undefined
   const unansweredAttempts = readUnansweredAttempts(entry.table).filter(
     ({ kind: attemptKind }) => !attemptKind || kind.lists.some((list) => list.kind === attemptKind),
   )
   const result: DownloadResult = { reverted: 0, conflicts: { shrunk: [], duplicate: [] } }
   let unsavedCount = 0
-  let saveError = ''
+  let saveErrorText = ''
   let newPageCount = 0
   let repeatedPageCount = 0
   progress.state = 'running'
@@ -155,8 +156,8 @@ export async function downloadRecordsOfKind(
       console.error(`${subject}保存失败`, error)
       unsavedCount += rows.length
       progress.saveFail += rows.length
-      saveError = translateError(error).slice(0, 100)
-      progress.failMsg = saveError
+      saveErrorText = translateError(error).slice(0, 100)
+      progress.failMsg = saveErrorText
     }
   }
 
@@ -164,18 +165,18 @@ export async function downloadRecordsOfKind(
     const rowsByPage: ServerRow[][] = []
     let isRepeated = false
     let isPastLastPage = false
-    for (const { number, total, content, isLast } of pages) {
+    for (const { number, total, content, isIncomplete } of pages) {
       const { received } = content
-      const page = await content.rows
-      if (seenRecords.add(page)) {
+      const pageRows = await content.rows
+      if (seenRecords.add(pageRows)) {
         newPageCount++
         repeatedPageCount = 0
       } else if (newPageCount > 1 && !total) {
         isPastLastPage = true
         break
       } else repeatedPageCount++
-      isRepeated ||= repeatedPageCount > (isLast ? REPEATED_PAGE_LIMIT : 0)
-      const unreadableCount = received - page.length
+      isRepeated ||= repeatedPageCount > (isIncomplete ? REPEATED_PAGE_LIMIT : 0)
+      const unreadableCount = received - pageRows.length
       progress.pages = total
       progress.downloaded += received
       if (received) progress.current = Math.max(progress.current, number)
@@ -183,9 +184,9 @@ export async function downloadRecordsOfKind(
         progress.saveFail += unreadableCount
         progress.failMsg ||= '服务器返回了无法读取的记录，已跳过'
       }
-      const validRows = page.filter((row) => !seenRecords.isMixedUp(row))
-      if (validRows.length < page.length) {
-        progress.saveFail += page.length - validRows.length
+      const validRows = pageRows.filter((row) => !seenRecords.isMixedUp(row))
+      if (validRows.length < pageRows.length) {
+        progress.saveFail += pageRows.length - validRows.length
         progress.failMsg = SHARED_ID_MESSAGE
       }
       rowsByPage.push(validRows)
@@ -210,15 +211,15 @@ export async function downloadRecordsOfKind(
   }
   const coveredCondition = covers && seenRecords.withoutEarlier(covers)
   const missingByGrid = await countMissingByGrid(entry, seenRecords.ids, coveredCondition)
-  seenRecords.end(!wasInterrupted, missingByGrid)
+  seenRecords.end(!mayBePartial, missingByGrid)
   if (postponedRows.length) await savePages([postponedRows.splice(0)])
-  if (!wasInterrupted && !unsavedCount) {
+  if (!mayBePartial && !unsavedCount) {
     await releaseDoubtfulRows(
       entry.table,
       await findResolvedUploads(kind, server, seenRecords, unansweredAttempts),
     )
   }
-  if (coveredCondition && !wasInterrupted) {
+  if (coveredCondition && !mayBePartial) {
     const handedOverGrids = saveGridOwners(entry.table, server.account, seenRecords.grids.keys())
     // Usually nothing is missing. Then no row has to be checked.
     const missingCondition = missingByGrid.size ? coveredCondition : 'false'
@@ -227,6 +228,6 @@ export async function downloadRecordsOfKind(
   }
   result.conflicts.duplicate = await prepareSyncDedupe(entry, seenRecords.isDeletedOnServer)
   progress.state = unsavedCount ? 'failed' : 'done'
-  progress.text = unsavedCount ? `有 ${unsavedCount} 条没有保存：${saveError}` : '已同步完成'
+  progress.text = unsavedCount ? `有 ${unsavedCount} 条没有保存：${saveErrorText}` : '已同步完成'
   return result
 }

@@ -53,24 +53,24 @@ export interface DownloadedPage<Content> {
   content: Content
   /** The total number of pages, if the server sends it. */
   total?: number
-  /** Whether the page isn't full, so that no other follows. */
-  isLast: boolean
+  /** Whether the page isn't full. It is the last one then, unless the server sends the total. */
+  isIncomplete: boolean
 }
 
 interface StoreResult {
-  /** If pages couldn't be saved, a resumed download fetches them again. */
+  /** If false, a resumed download fetches these pages again. */
   isSaved: boolean
-  /** Whether full pages bring nothing new, because the server ignores the page number. */
+  /** Whether pages bring nothing new, because the server ignores the page number. */
   isRepeated: boolean
   /** Whether the server has sent an earlier page again, because there are no more. */
   isPastLastPage: boolean
 }
 
-interface Download<Content> {
+interface DownloadOptions<Content> {
   kind: string
   path: string
   /** Throws if the reply doesn't have the expected lists. */
-  read(payload: unknown): { content: Content; isLast: boolean }
+  read(payload: unknown): { content: Content; isIncomplete: boolean }
   store(pages: readonly DownloadedPage<Content>[]): Promise<StoreResult>
 }
 
@@ -80,8 +80,11 @@ interface PendingPage<Content> {
   page?: DownloadedPage<Content>
 }
 
-/** Returns whether it has resumed an interrupted download. */
-export async function downloadPages<Content>(server: Server, download: Download<Content>): Promise<boolean> {
+/** Fetches and stores all pages. Returns whether it has resumed an interrupted download. */
+export async function downloadPages<Content>(
+  server: Server,
+  download: DownloadOptions<Content>,
+): Promise<boolean> {
   const { kind, path, read, store } = download
   const { account, posturl, addressKey } = server
   let nextPage = getFirstPage(kind, server)
@@ -101,7 +104,7 @@ export async function downloadPages<Content>(server: Server, download: Download<
     // The total grows if records are added during the download.
     if (reportedTotal > 0) total = Math.max(total ?? 0, reportedTotal)
     const page = { number, total, ...read(payload) }
-    shouldStop ||= page.isLast && !total
+    shouldStop ||= page.isIncomplete && !total
     hasFirstPage = true
     return page
   }
@@ -109,11 +112,11 @@ export async function downloadPages<Content>(server: Server, download: Download<
   function fetchNextPages(): void {
     const openRequestCount = pendingPages.filter(({ page }) => !page).length
     // Requests the first page alone, because it shows how many there are.
-    const freeSlots = Math.min(
+    const freeSlotCount = Math.min(
       (hasFirstPage ? PARALLEL_REQUEST_LIMIT : 1) - openRequestCount,
       PENDING_PAGE_LIMIT - pendingPages.length,
     )
-    for (let i = 0; i < freeSlots && !shouldStop && nextPage <= (total ?? nextPage); i++) {
+    for (let i = 0; i < freeSlotCount && !shouldStop && nextPage <= (total ?? nextPage); i++) {
       const pendingPage: PendingPage<Content> = { arrival: fetchAndReadPage(nextPage++) }
       pendingPages.push(pendingPage)
       pendingPage.arrival.then(
@@ -133,10 +136,10 @@ export async function downloadPages<Content>(server: Server, download: Download<
   fetchNextPages()
   while (pendingPages[0]) {
     await pendingPages[0].arrival
-    const firstUnfinishedIndex = pendingPages.findIndex(({ page }) => !page)
+    const firstOpenRequestIndex = pendingPages.findIndex(({ page }) => !page)
     const arrivedPages = pendingPages.splice(
       0,
-      firstUnfinishedIndex < 0 ? pendingPages.length : firstUnfinishedIndex,
+      firstOpenRequestIndex < 0 ? pendingPages.length : firstOpenRequestIndex,
     )
     const pages = arrivedPages.map(({ page }) => page!)
     fetchNextPages()

@@ -38,7 +38,7 @@ it.each([
     toPersonSign({ signaTime: 'x', validTermYear: utcMidnight }),
     { signaTime: null, validTermYear: utcMidnight },
   ],
-])('%s', (_what, row, expected) => {
+])('converts a server record into a row: %s', (_what, row, expected) => {
   expect(row).toMatchObject({ uploadStatus: '已上传', ...expected })
 })
 

@@ -1,4 +1,4 @@
-/** Converts server records into rows of the local tables. Their keys were renamed to the local ones before. */
+/** Converts server records, which already have the local keys, into rows of the local tables. */
 import { parseTime } from '@/common/dates'
 import { isBlank } from '@/common/values'
 import type { BusinessTableName } from '@/database/business-tables'

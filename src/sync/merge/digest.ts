@@ -29,8 +29,8 @@ export const withDigest = (record: ServerRow): ServerRow => ({
 })
 
 /**
- * Returns the rows of unchanged records, by record. Leaves out rows with duplicates, because the one to keep isn't
- * chosen by the digest.
+ * Maps unchanged records to their rows. Leaves out rows with duplicates, because the digest doesn't show which one to
+ * keep.
  */
 export async function findUnchangedRows(
   tx: Tx,

@@ -1,4 +1,7 @@
-/** Removes duplicates after a download: keeps one row per record, and one household per head. */
+/**
+ * Removes duplicates after a download. If they are households with different content, the doctor decides which one to
+ * keep.
+ */
 import { normalizeIdNumber } from '@/common/id-card'
 import { getLatestKnownTime } from '@/common/row-id'
 import { isBlank } from '@/common/values'
@@ -47,8 +50,8 @@ function isRedundant(row: StoredHouseholdRow, keptRow: StoredHouseholdRow): bool
   return row.isSent === 1 && getMembersKey(record) === getMembersKey(keptRecord)
 }
 
-/** Returns the kept row with the server identifier of its duplicate, merged with the duplicate's record. */
-function adoptServerRow(keptRow: StoredHouseholdRow, rowOnServer: StoredHouseholdRow) {
+/** Merges the kept row with the record of its duplicate, whose server identifier it takes over. */
+function mergeWithServerRow(keptRow: StoredHouseholdRow, rowOnServer: StoredHouseholdRow) {
   const serverRecord = parseRecord(rowOnServer.data) ?? {}
   const mergedRecord = mergeHouseholds(parseRecord(keptRow.data) ?? {}, serverRecord, [
     parseRecord(keptRow.serverData),
@@ -85,8 +88,8 @@ function omitSeparateHouseholds(
   isDeletedOnServer: IsDeletedOnServer,
 ): readonly StoredHouseholdRow[] {
   const isOnServer = createOnServerCheck(isDeletedOnServer)
-  const ids = new Set(rows.filter(isOnServer).map(({ itemId }) => itemId))
-  return ids.size > 1 ? rows.filter((row) => !isOnServer(row)) : rows
+  const serverIds = new Set(rows.filter(isOnServer).map(({ itemId }) => itemId))
+  return serverIds.size > 1 ? rows.filter((row) => !isOnServer(row)) : rows
 }
 
 /**
@@ -102,7 +105,7 @@ function classifyDuplicates(
   const rows = [...duplicateRows].sort((one, other) => getKeepPriority(other) - getKeepPriority(one))
   const redundantRows: StoredHouseholdRow[] = []
   /** Kept rows that take over the server identifier of a deleted one. */
-  const updatedRows: ReturnType<typeof adoptServerRow>[] = []
+  const updatedRows: ReturnType<typeof mergeWithServerRow>[] = []
   const conflicts: DuplicateHouseholdConflict[] = []
   const handledRows = new Set<StoredHouseholdRow>()
   for (const getKey of HOUSEHOLD_KEY_GETTERS) {
@@ -120,7 +123,7 @@ function classifyDuplicates(
         redundantRows.push(...others)
         const rowOnServer = others.find(isOnServer)
         if (rowOnServer && !isOnServer(suggestedKeepRow)) {
-          updatedRows.push(adoptServerRow(suggestedKeepRow, rowOnServer))
+          updatedRows.push(mergeWithServerRow(suggestedKeepRow, rowOnServer))
         }
       } else conflicts.push({ memberRows, suggestedKeepRow })
       for (const row of areRedundant ? others : memberRows) handledRows.add(row)

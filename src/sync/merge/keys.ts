@@ -8,7 +8,7 @@ import { haveNoCommonMember } from '@/records/household'
 import { parseRecord } from '@/records/stored'
 import type { SyncedTable } from './types'
 
-type Columns = Readonly<Record<string, unknown>>
+type ColumnValues = Readonly<Record<string, unknown>>
 
 interface LookupKey {
   /** The column to search by. Rows with the same value can still have different keys. */
@@ -27,7 +27,7 @@ export function formatLocalSyncDateKey(value: unknown): string {
 
 /**
  * Distinguishes contracts that were signed on one day at different times. Midnight means that only the day is known:
- * forms store it in UTC, the server sends it in local time.
+ * forms store it as midnight in UTC, and the server sends it as local midnight.
  */
 function getSigningTimeKey(value: unknown): string {
   const time = Number(value)
@@ -36,16 +36,16 @@ function getSigningTimeKey(value: unknown): string {
 }
 
 /** Returns a column's part of the key. Upper case, because ID numbers end in "x" or "X". */
-const getKeyPart = (row: Columns, column: string) =>
+const getKeyPart = (row: ColumnValues, column: string) =>
   column === 'signaTime' ? getSigningTimeKey(row[column]) : String(row[column] ?? '').toUpperCase()
 
-const getMembers = ({ data }: Columns) => parseRecord(data)?.familyMemberList
+const getMembers = ({ data }: ColumnValues) => parseRecord(data)?.familyMemberList
 
 /**
  * Whether two rows are about different residents: both ID number and name differ. Households are different if they have
  * no member in common.
  */
-export function isAboutOtherResidents(one: Columns, other: Columns): boolean {
+export function haveDifferentResidents(one: ColumnValues, other: ColumnValues): boolean {
   if ('familyMembers' in one) return haveNoCommonMember(getMembers(one), getMembers(other))
   return Object.entries({ certNumId: normalizeIdNumber, residentName: normalizeName }).every(
     ([column, toKey]) => {
@@ -56,7 +56,7 @@ export function isAboutOtherResidents(one: Columns, other: Columns): boolean {
 }
 
 /** Returns the keys of a row, the most reliable one first. A row without keys is found by its whole record. */
-export function getLookupKeys({ identity }: SyncedTable, row: Columns): LookupKey[] {
+export function getLookupKeys({ identity }: SyncedTable, row: ColumnValues): LookupKey[] {
   const columnSets = identity.filter(([column]) => column && !isBlank(row[column]))
   if (!columnSets.length) return [{ column: 'data', key: String(row.data) }]
   return columnSets.map((columns) => ({
@@ -69,7 +69,7 @@ export function getLookupKeys({ identity }: SyncedTable, row: Columns): LookupKe
  * Returns the key that matches rows without a server identifier to downloaded records, or undefined if a part is
  * missing.
  */
-export function getLinkKey({ linkKey }: SyncedTable, row: Columns): string | undefined {
+export function getLinkKey({ linkKey }: SyncedTable, row: ColumnValues): string | undefined {
   if (!linkKey) return undefined
   const parts = linkKey.columns.map((column) => getKeyPart(row, column))
   if (linkKey.day) parts.push(formatLocalSyncDateKey(row[linkKey.day]))
@@ -77,5 +77,5 @@ export function getLinkKey({ linkKey }: SyncedTable, row: Columns): string | und
 }
 
 /** Returns the key of a record that has no server identifier yet, such as resident and day. */
-export const getOccasionKey = (entry: SyncedTable, row: Columns): string | undefined =>
+export const getOccasionKey = (entry: SyncedTable, row: ColumnValues): string | undefined =>
   entry.linkKey ? getLinkKey(entry, row) : getLookupKeys(entry, row).at(-1)?.key

@@ -14,20 +14,20 @@ import { toColumns } from '../download/to-rows'
 import { matchesAttempt, type UploadAttempt } from '../unanswered'
 import { sameVal } from './compare'
 import { findUnchangedRows } from './digest'
-import { getLinkKey, getLookupKeys, getOccasionKey, isAboutOtherResidents } from './keys'
+import { getLinkKey, getLookupKeys, getOccasionKey, haveDifferentResidents } from './keys'
 import type { IsDeletedOnServer } from './seen'
 import type { LocalRow, LocalRowWithStatus, ServerRow, SyncedTable } from './types'
 
-interface Match {
+interface RowMatch {
   row?: LocalRowWithStatus
   /** Set if the match can only be decided after the last page. */
   isPostponed?: boolean
 }
 
-type FindMatch = (record: ServerRow) => Match
+type FindMatch = (record: ServerRow) => RowMatch
 
 /** Reads rows with the same columns as the records. Of several duplicates, the one to keep comes last. */
-export const readRows = (
+export const readLocalRows = (
   tx: Tx,
   entry: SyncedTable,
   records: readonly ServerRow[],
@@ -62,7 +62,7 @@ async function createRowFinder(
     .map((column) => `${column} ${IN_LIST}`)
     .join(' OR ')
   const candidateRows = changedRecords.length
-    ? await readRows(tx, entry, changedRecords, condition, Object.values(valuesByColumn))
+    ? await readLocalRows(tx, entry, changedRecords, condition, Object.values(valuesByColumn))
     : []
   const rowsByKey = new Map<string, LocalRowWithStatus[]>()
   for (const row of candidateRows) {
@@ -76,8 +76,8 @@ async function createRowFinder(
     )
     const bestRow = bestMatches?.at(-1)
     if (bestRow) return { row: bestRow }
-    // Similar rows match by another key, such as the head of a household. One belongs to the record if it has no server
-    // identifier, or if the server has deleted that record.
+    // Similar rows match only by another key, such as the head of a household. Such a row belongs to the record if it
+    // has no server identifier, or if the server has deleted the record with its identifier.
     const similarRows = otherMatches.flat()
     const row = similarRows.findLast((one) => isBlank(one.itemId) || isDeletedOnServer(one))
     return { row, isPostponed: !row && similarRows.some((one) => isDeletedOnServer(one) === undefined) }
@@ -93,15 +93,16 @@ async function linkRowsByKey(tx: Tx, entry: SyncedTable, records: readonly Serve
   const { linkKey, table } = entry
   const residentColumn = linkKey?.columns[0]
   if (!residentColumn) return 0
-  // Skips residents without such rows, because reading all their visits would take longer than storing them.
+  // Skips residents whose rows all have a server identifier, because reading all their visits would take longer than
+  // storing them.
   const rowsWithoutId = await tx.sqlModel(
     `SELECT ${residentColumn} FROM ${table} WHERE itemId IS NULL OR itemId = ''`,
   )
-  const residents = new Set(rowsWithoutId.map((row) => String(row[residentColumn]).toUpperCase()))
+  const residentsToLink = new Set(rowsWithoutId.map((row) => String(row[residentColumn]).toUpperCase()))
   const linkableRecords = records.filter(
     (record) =>
       record.itemId &&
-      residents.has(String(record[residentColumn]).toUpperCase()) &&
+      residentsToLink.has(String(record[residentColumn]).toUpperCase()) &&
       getLinkKey(entry, record),
   )
   if (!linkableRecords.length) return 0
@@ -152,9 +153,9 @@ async function linkHouseholds(
   const households = rowsWithoutId.map(({ id, data }) => ({ id, memberIdNumbers: getMemberIdNumbers(data) }))
   const serverIds = new Map<number, unknown>()
   for (const { headCertNum, data, itemId } of records) {
-    const head = normalizeIdNumber(headCertNum)
+    const headIdNumber = normalizeIdNumber(headCertNum)
     const [household, secondMatch] = households.filter(
-      ({ memberIdNumbers }) => head && memberIdNumbers.includes(head),
+      ({ memberIdNumbers }) => headIdNumber && memberIdNumbers.includes(headIdNumber),
     )
     if (!household || secondMatch || serverIds.has(household.id)) continue
     if (getMemberIdNumbers(data).every((number) => household.memberIdNumbers.includes(number)))
@@ -212,11 +213,11 @@ function detachReassignedRows(
 ): Promise<number> {
   const detachedRows = records.flatMap((record) => {
     const { row } = find(record)
-    if (!row?.isChanged || !isAboutOtherResidents(row, record)) return []
+    if (!row?.isChanged || !haveDifferentResidents(row, record)) return []
     const [localRecord, lastServerRecord] = [parseRecord(row.data), parseRecord(row.serverData)]
     // If the last server record was already about the other resident, the resident was corrected on this device.
     const wasReassigned =
-      lastServerRecord && isAboutOtherResidents(toColumns(table, lastServerRecord), record)
+      lastServerRecord && haveDifferentResidents(toColumns(table, lastServerRecord), record)
     if (!localRecord || !wasReassigned) return []
     const data = JSON.stringify(omitServerKeys(localRecord))
     return { id: row.id, itemId: null, uploadStatus: '未上传', data, serverData: null }

@@ -177,7 +177,7 @@ it.each([
     result: { kept: 1 },
     rows: [{ itemId: 7, ...UNSENT, data: resident }],
   },
-])('$what', async ({ local, columns, server, result, rows }) => {
+])('merges a downloaded visit: $what', async ({ local, columns, server, result, rows }) => {
   await addStoredRow('followUp', local, columns)
   expect(await merge('followUp', server)).toMatchObject(result)
   const stored = await readRows('followUp')
@@ -235,7 +235,7 @@ it.each([
   // The archive's identifier belongs to another resident now.
   { to: headCertNum, residentName: '赵大明', expected: idNumber },
 ])(
-  'unsent visits have the ID number $expected after the archive’s was corrected to $to',
+  'leaves unsent visits with the ID number $expected after the archive’s was corrected to $to',
   async ({ to, residentName = resident.residentName, expected }) => {
     await merge('profile', { id: '1', ...resident }, { id: '2', ...otherResident })
     await merge('followUp', { ...visit, certNumId: idNumber })

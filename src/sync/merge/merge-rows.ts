@@ -17,8 +17,8 @@ import { readUnansweredAttempts, type UploadAttempt } from '../unanswered'
 import { sameVal } from './compare'
 import { withDigest } from './digest'
 import { backfillSyncItemId } from './item-ids'
-import { getLookupKeys, isAboutOtherResidents } from './keys'
-import { matchRows, readRows } from './lookups'
+import { getLookupKeys, haveDifferentResidents } from './keys'
+import { matchRows, readLocalRows } from './lookups'
 import type { IsDeletedOnServer } from './seen'
 import { assignServerId, decideMerge, type MergeDecision } from './settle'
 import type { LocalRow, MergeResult, ServerRow, SyncedTable } from './types'
@@ -60,7 +60,7 @@ async function saveDecisions(
 }
 
 /**
- * A row whose ID number was corrected, or the name in an archive. `local` is the row before, `row` the one after the
+ * A correction of an ID number or, in an archive, of the name. `local` is the row before, `row` the one after the
  * correction.
  */
 interface Correction {
@@ -94,7 +94,7 @@ async function applyCorrections(
     if (
       table === 'profile' &&
       isRightIdCardLength(toText(row.certNumId)) &&
-      !isAboutOtherResidents(local, row)
+      !haveDifferentResidents(local, row)
     )
       await correctResidentInRecords(tx, local, row, { onlyUnsent: true })
   }
@@ -163,7 +163,7 @@ async function mergeAll(
   return { decisions, postponed: postponedRecords, businessKeyLinked: linkedCount }
 }
 
-/** Merges all records or none. `postponed` returns those that can only be merged after the last page. */
+/** Merges all records or none. `postponed` contains those that can only be merged after the last page. */
 export async function mergeSyncRows(
   entry: SyncedTable,
   records: readonly ServerRow[],
@@ -214,14 +214,14 @@ export const mergeRequestedRecords = (
     if (!records.length) return []
     await reserveRowIds(tx)
     const attempts = readUnansweredAttempts(entry.table)
-    const ids = requests.map(
+    const targetRowIds = requests.map(
       ({ record, rows }) => (rows.find(({ itemId }) => sameVal(itemId, record.itemId)) ?? rows[0])?.id,
     )
-    const storedRows = await readRows(tx, entry, records, `id ${IN_LIST}`, [ids])
+    const storedRows = await readLocalRows(tx, entry, records, `id ${IN_LIST}`, [targetRowIds])
     const decisions = records.map((record, i): MergeDecision => {
-      const row = storedRows.find(({ id }) => id === ids[i])
+      const row = storedRows.find(({ id }) => id === targetRowIds[i])
       // Skips a row that was deleted during the request.
-      if (!row && ids[i]) return { outcome: 'unchanged' }
+      if (!row && targetRowIds[i]) return { outcome: 'unchanged' }
       // Some servers leave out the identifier when a single resident's records are requested.
       const lacksServerId = isBlank(record.itemId) && !isBlank(row?.itemId)
       const { itemId, data } = lacksServerId
@@ -235,7 +235,7 @@ export const mergeRequestedRecords = (
       )
     })
     await saveDecisions(tx, entry, decisions)
-    const rowIds = decisions.map((one, i) => ('row' in one && one.row ? one.row.id : ids[i]))
+    const rowIds = decisions.map((one, i) => ('row' in one && one.row ? one.row.id : targetRowIds[i]))
     return tx.sqlModel<MergedRow>(
       `SELECT id, data, ${buildUnsentCondition(entry)} AS isUnsent FROM ${entry.table} WHERE id ${IN_LIST} AND ${notDeletedCondition()}`,
       [rowIds],

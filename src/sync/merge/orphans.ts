@@ -39,9 +39,9 @@ export async function countMissingByGrid(
 }
 
 /**
- * Sets missing rows back to "未上传", marks them with the time, and returns their number. Rows with unsent changes and
- * those in handed-over grids only get a negative mark: the server may have another version. The mark is cleared when the
- * server returns the row again.
+ * Sets missing rows back to "未上传", marks them with the time, and returns their number. Rows that weren't "已上传" before,
+ * and those in handed-over grids, only get a negative mark: the server may have another version. The mark is cleared
+ * when the server returns the row again.
  *
  * `condition` matches the rows that this download should have returned, `covers` those that any download can return.
  */

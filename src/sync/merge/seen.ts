@@ -1,10 +1,10 @@
-/** Keeps track of what a download returns, and of the accounts that receive each grid. */
+/** Tracks which records a download returns, and which accounts have received each grid. */
 import { parseTime, today } from '@/common/dates'
 import { isBlank, toText } from '@/common/values'
 import { businessTables } from '@/database/business-tables'
 import { platform } from '@/platform'
 import { parseRecord, type StoredRecord } from '@/records/stored'
-import { getLookupKeys, isAboutOtherResidents } from './keys'
+import { getLookupKeys, haveDifferentResidents } from './keys'
 import type { ServerRow, SyncedTable } from './types'
 
 /**
@@ -34,21 +34,21 @@ const readGridOwners = (table: string) => ({
 })
 
 /**
- * Saves that an account has received these grids. Returns the grids that it was the last to receive, but that are
- * missing now: a colleague may look after them.
+ * Saves that an account has received these grids. Returns its earlier grids that are missing now, because a colleague
+ * may look after them.
  */
 export function saveGridOwners(table: string, account: string, grids: Iterable<string>): string[] {
   const gridOwners = readGridOwners(table)
-  const ownGrids = Object.keys(gridOwners).filter((grid) => gridOwners[grid]!.account === account)
+  const earlierGrids = Object.keys(gridOwners).filter((grid) => gridOwners[grid]!.account === account)
   const downloadDay = today()
-  for (const grid of ownGrids)
+  for (const grid of earlierGrids)
     gridOwners[grid] = { ...gridOwners[grid], account, isOver: true, day: downloadDay }
   for (const grid of grids) {
     const accounts = new Set([...(gridOwners[grid]?.all ?? []), account])
     gridOwners[grid] = { account, day: downloadDay, all: [...accounts] }
   }
   platform.storage.set(getStorageKey(table), gridOwners)
-  return ownGrids.filter((grid) => gridOwners[grid]!.isOver)
+  return earlierGrids.filter((grid) => gridOwners[grid]!.isOver)
 }
 
 /** Whether this account was the last one on this device to download any of its grids. */
@@ -68,65 +68,65 @@ export function isHandedOver(table: string, grid: string): boolean | undefined {
 }
 
 /**
- * Returns the grids whose archives the account has received, or all if it has received none. A visit without a grid gets
- * the one of its resident, who may have moved to a colleague.
+ * Returns the grids whose archives the account has received, or all if it has received none. Others can appear in a
+ * download of visits: a visit without a grid gets the one of its resident, who may have moved to a colleague.
  */
 export function findOwnGrids(account: string, grids: Iterable<string>): Set<string> {
   const gridOwners = readGridOwners('profile')
-  const isOwn = (grid: string) => gridOwners[grid]?.all?.includes(account)
-  const hasDownloadedArchives = Object.keys(gridOwners).some(isOwn)
-  return new Set([...grids].filter((grid) => !grid || !hasDownloadedArchives || isOwn(grid)))
+  const isOwnGrid = (grid: string) => gridOwners[grid]?.all?.includes(account)
+  const hasDownloadedArchives = Object.keys(gridOwners).some(isOwnGrid)
+  return new Set([...grids].filter((grid) => !grid || !hasDownloadedArchives || isOwnGrid(grid)))
 }
 
 export function trackSeenRecords(entry: SyncedTable) {
-  const ids = new Set<string>()
-  /** The number of records per grid. */
-  const grids = new Map<string, number>()
+  const serverIds = new Set<string>()
+  const recordCountByGrid = new Map<string, number>()
   /** The resident of each record, by lookup key. */
-  const residents = new Map<string, Pick<ServerRow, 'certNumId' | 'residentName'>>()
-  const getKey = (record: ServerRow) => getLookupKeys(entry, record)[0]!.key
+  const residentByKey = new Map<string, Pick<ServerRow, 'certNumId' | 'residentName'>>()
+  const getRecordKey = (record: ServerRow) => getLookupKeys(entry, record)[0]!.key
   const { day: dayColumn = '' } = entry.linkKey ?? {}
   let oldestDay = Number.POSITIVE_INFINITY
   let hasEnded = false
   let isComplete = false
   const isDeletedOnServer: IsDeletedOnServer = (row) => {
-    if (ids.has(String(row.itemId))) return false
-    return hasEnded ? isComplete && grids.has(getServerGrid(row)) : undefined
+    if (serverIds.has(String(row.itemId))) return false
+    return hasEnded ? isComplete && recordCountByGrid.has(getServerGrid(row)) : undefined
   }
   return {
-    /** The server identifiers of all records. */
-    ids: ids as ReadonlySet<string>,
-    grids: grids as ReadonlyMap<string, number>,
+    ids: serverIds as ReadonlySet<string>,
+    grids: recordCountByGrid as ReadonlyMap<string, number>,
     isDeletedOnServer,
-    /** Returns whether the download returned any of the records for the first time. */
+    /** Adds records, and returns whether any of them is new in this download. */
     add(records: readonly ServerRow[]): boolean {
-      const countBefore = residents.size
+      const countBefore = residentByKey.size
       for (const record of records) {
         const { certNumId, residentName } = record
-        const key = getKey(record)
-        if (!residents.has(key)) residents.set(key, { certNumId, residentName })
-        if (!isBlank(record.itemId)) ids.add(String(record.itemId))
+        const key = getRecordKey(record)
+        if (!residentByKey.has(key)) residentByKey.set(key, { certNumId, residentName })
+        if (!isBlank(record.itemId)) serverIds.add(String(record.itemId))
         const grid = toText(record.divisionId)
-        grids.set(grid, (grids.get(grid) ?? 0) + 1)
+        recordCountByGrid.set(grid, (recordCountByGrid.get(grid) ?? 0) + 1)
         oldestDay = Math.min(oldestDay, Number(record[dayColumn]) || oldestDay)
       }
-      return residents.size > countBefore
+      return residentByKey.size > countBefore
     },
     /** Limits a condition to the period of the returned records, because some servers only return the latest visits. */
     withoutEarlier: (condition: string): string =>
       Number.isFinite(oldestDay) ? `${condition} AND ${dayColumn} >= ${oldestDay}` : condition,
-    /** Whether a sent record is from before that period. */
+    /** Whether a sent record is from before the period of the returned records. */
     isEarlier: (sent: StoredRecord): boolean => (parseTime(sent[dayColumn], 'utc') ?? oldestDay) < oldestDay,
-    /** Whether the identifier already belongs to another resident's record, which this one would overwrite. */
+    /** Whether the server identifier already belongs to another resident's record, which this one would overwrite. */
     isMixedUp: (record: ServerRow): boolean =>
-      isAboutOtherResidents(residents.get(getKey(record)) ?? {}, record),
+      haveDifferentResidents(residentByKey.get(getRecordKey(record)) ?? {}, record),
     /**
      * Must be called after the last page. Only a download from the first page on can show what is missing on the server.
-     * Grids with more missing than returned records are ignored: they belong to a colleague, and a resident who has
-     * moved has brought some visits along.
+     *
+     * Ignores grids with more missing than returned records: they belong to a colleague, and the returned visits are
+     * those of residents who have moved from there.
      */
     end(fromFirstPage: boolean, missing: ReadonlyMap<string, number> = new Map()): void {
-      for (const [grid, count] of grids) if ((missing.get(grid) ?? 0) > count) grids.delete(grid)
+      for (const [grid, count] of recordCountByGrid)
+        if ((missing.get(grid) ?? 0) > count) recordCountByGrid.delete(grid)
       hasEnded = true
       isComplete = fromFirstPage
     },

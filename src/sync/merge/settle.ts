@@ -7,12 +7,12 @@ import { isSameValue } from '@/records/versions'
 import { toColumns } from '../download/to-rows'
 import { deepEqual, sameVal } from './compare'
 import { countMembers, mergeHouseholds } from './households'
-import { isAboutOtherResidents } from './keys'
+import { haveDifferentResidents } from './keys'
 import type { LocalRow, LocalRowWithStatus, MemberShrinkConflict, ServerRow, SyncedTable } from './types'
 
 export type MergeDecision =
   | { outcome: 'inserted' | 'updated'; row: LocalRow }
-  /** `row` only adds the digest, if the row has lost it. */
+  /** `row` only updates the digest. */
   | { outcome: 'unchanged'; row?: LocalRow }
   | KeptDecision
 
@@ -23,24 +23,24 @@ interface KeptDecision {
   conflict?: MemberShrinkConflict
 }
 
-type Columns = Readonly<Record<string, unknown>>
+type ColumnValues = Readonly<Record<string, unknown>>
 
 /** `data` and `serverData` are compared as records. `lastTime` and `createDate` may be the time of the download. */
 const IGNORED_COLUMNS = ['data', 'serverData', 'digest', 'lastTime', 'createDate']
 
-const hasSameColumns = (row: Columns, columns: Columns) =>
+const hasSameColumns = (row: ColumnValues, columns: ColumnValues) =>
   Object.keys(columns).every((name) => IGNORED_COLUMNS.includes(name) || sameVal(row[name], columns[name]))
 
 const isSameJson = (one: unknown, other: unknown) =>
   one === other || deepEqual(parseRecord(one), parseRecord(other))
 
-const UPLOADED_STATE = { uploadStatus: '已上传', reason: '', serverData: null }
+const UPLOADED_COLUMNS = { uploadStatus: '已上传', reason: '', serverData: null }
 
 /** Returns the row with the new values, or undefined if they are the same. */
 function createChangedRow(
   { hasRevertMark }: SyncedTable,
   localRow: LocalRowWithStatus,
-  columns: Columns,
+  columns: ColumnValues,
 ): LocalRow | undefined {
   const { isChanged, isTurnedBack, ...localColumns } = localRow
   const changedRow = { ...localColumns, ...columns }
@@ -69,7 +69,7 @@ function getMergedData(
 ): unknown {
   const { data } = localRow
   // Drops the former resident's signature if the record is about another resident now.
-  if (isAboutOtherResidents(localRow, record)) return record.data
+  if (haveDifferentResidents(localRow, record)) return record.data
   const serverRecord = record.data === data ? undefined : parseRecord(record.data)
   if (!serverRecord) return data
   const localRecord = parseRecord(data) ?? {}
@@ -80,13 +80,13 @@ function getMergedData(
 
 const getCompleteness = ({ compeleteRate }: StoredRecord) => Number(compeleteRate) || 0
 
-/** Merges the server's record into a row with unsent changes, which stay. */
+/** Merges the server's record into a row, and keeps the row's unsent changes. */
 function mergeUnsentRow(
   entry: SyncedTable,
   record: ServerRow,
   localRow: LocalRowWithStatus,
   sent: readonly StoredRecord[],
-): Columns {
+): ColumnValues {
   const { table, headKey } = entry
   const itemId = isBlank(record.itemId) ? localRow.itemId : record.itemId
   const localRecord = parseRecord(localRow.data)
@@ -100,7 +100,7 @@ function mergeUnsentRow(
     ...sent,
   ])
   if (isSameValue(mergedRecord, serverRecord))
-    return { ...record, ...UPLOADED_STATE, itemId, data: JSON.stringify(serverRecord) }
+    return { ...record, ...UPLOADED_COLUMNS, itemId, data: JSON.stringify(serverRecord) }
   // Takes the higher completeness, because neither version counts what the other one adds.
   if (getCompleteness(serverRecord) > getCompleteness(mergedRecord))
     mergedRecord.compeleteRate = serverRecord.compeleteRate
@@ -113,9 +113,9 @@ function findMemberConflict(
   serverRow: ServerRow,
 ): MemberShrinkConflict | undefined {
   if (localRow.uploadStatus !== '已上传' && !localRow.isTurnedBack) return undefined
-  const data = localRow.serverData ?? localRow.data
-  if (isAboutOtherResidents({ ...localRow, data }, serverRow)) return undefined
-  const localMemberCount = countMembers(parseRecord(data) ?? {})
+  const lastServerData = localRow.serverData ?? localRow.data
+  if (haveDifferentResidents({ ...localRow, data: lastServerData }, serverRow)) return undefined
+  const localMemberCount = countMembers(parseRecord(lastServerData) ?? {})
   const serverMemberCount = countMembers(parseRecord(serverRow.data) ?? {})
   if (serverMemberCount < 0 || serverMemberCount >= localMemberCount) return undefined
   return { localRow, serverRow, localMemberCount, serverMemberCount }
@@ -130,13 +130,13 @@ export function decideMerge(
 ): MergeDecision {
   if (!localRow) return { outcome: 'inserted', row: { id: generateLocalRowId(), ...record } }
   if (localRow.digest && localRow.digest === record.digest) return { outcome: 'unchanged' }
-  const data = localRow.isChanged ? undefined : getMergedData(entry.table, record, localRow)
+  const mergedData = localRow.isChanged ? undefined : getMergedData(entry.table, record, localRow)
   if (
-    data === localRow.data &&
+    mergedData === localRow.data &&
     hasSameColumns(localRow, { ...record, uploadStatus: localRow.uploadStatus })
   ) {
     return localRow.isTurnedBack
-      ? { outcome: 'kept', row: createChangedRow(entry, localRow, UPLOADED_STATE) }
+      ? { outcome: 'kept', row: createChangedRow(entry, localRow, UPLOADED_COLUMNS) }
       : { outcome: 'unchanged', row: { id: localRow.id, digest: record.digest } }
   }
   const conflict = entry.headKey && findMemberConflict(localRow, record)
@@ -151,5 +151,5 @@ export function decideMerge(
       outcome: 'kept',
       row: createChangedRow(entry, localRow, mergeUnsentRow(entry, record, localRow, sent)),
     }
-  return { outcome: 'updated', row: { ...record, id: localRow.id, data } }
+  return { outcome: 'updated', row: { ...record, id: localRow.id, data: mergedData } }
 }

@@ -2,10 +2,10 @@ import { safeParse } from '@/common/text'
 import { initTable } from '@/database/connection'
 import { runInTransaction } from '@/database/write-queue'
 
-type Plan = Record<string, unknown>
+type DietaryPlan = Record<string, unknown>
 
-function toRow(plan: Plan, now: number) {
-  const planDetails = safeParse<Plan>(plan.data)
+function toRow(plan: DietaryPlan, now: number) {
+  const planDetails = safeParse<DietaryPlan>(plan.data)
   const getDetail = (name: string) => planDetails[name] || ''
   return {
     itemId: plan.id,
@@ -24,7 +24,7 @@ function toRow(plan: Plan, now: number) {
 }
 
 /** Replaces the stored dietary plans, and the diseases that they are for. */
-export async function replaceDietaryPlans(plans: readonly Plan[]): Promise<void> {
+export async function replaceDietaryPlans(plans: readonly DietaryPlan[]): Promise<void> {
   const now = Date.now()
   const rows = plans.map((plan) => toRow(plan, now))
   const diseases = new Map(

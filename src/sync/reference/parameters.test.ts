@@ -11,7 +11,7 @@ it.each([
   ['as it was sent', PICTURE, PICTURE],
   ['after downloading it', '/stamps/1.png', PICTURE],
   ['as an address if the download fails', 'http://gone.example/1.png', 'http://gone.example/1.png'],
-])('stores the hospital’s stamp %s', async (_, sent, kept) => {
+])('stores the hospital’s stamp %s', async (_, sent, expected) => {
   installTestPlatform(({ url }) => {
     if (url !== 'http://platform.example/stamps/1.png') throw new Error('request:fail')
     return { status: 200, data: PICTURE }
@@ -19,7 +19,7 @@ it.each([
   setActivePinia(createPinia())
   const server = { posturl: 'http://platform.example/korvel-sys' } as Server
   await saveParameters([{ paramKey: 'electronic_chop_img', paramValue: sent }], server)
-  expect(getSignBookData().stampImgUrl).toBe(kept)
+  expect(getSignBookData().stampImgUrl).toBe(expected)
 })
 
 it('accepts settings that come as a list of keys and values', async () => {

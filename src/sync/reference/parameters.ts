@@ -25,17 +25,19 @@ async function fetchStamp(address: string | undefined, { posturl }: Server): Pro
 export async function saveParameters(list: unknown, server: Server): Promise<boolean> {
   const parameters = toRecords<Parameter>(list)
   if (!parameters.length) return false
-  const values = Object.fromEntries(parameters.map(({ paramKey, paramValue }) => [paramKey, paramValue]))
-  const app = useAppStore()
-  app.setSignBookData({
-    stampImgUrl: await fetchStamp(values.electronic_chop_img, server),
-    hospital: values.BASE_HOS_NAME,
-    hosNameCode: values.BASE_HOS_CODE,
+  const parameterValues = Object.fromEntries(
+    parameters.map(({ paramKey, paramValue }) => [paramKey, paramValue]),
+  )
+  const appStore = useAppStore()
+  appStore.setSignBookData({
+    stampImgUrl: await fetchStamp(parameterValues.electronic_chop_img, server),
+    hospital: parameterValues.BASE_HOS_NAME,
+    hosNameCode: parameterValues.BASE_HOS_CODE,
   })
   // `appOptionConfig` can be an object, or a list of keys and values.
-  const optionConfig = safeParse<unknown>(values.appOptionConfig, null)
-  app.toSetOptions({
-    ...toSettingsRecord(safeParse(values.appSetting)),
+  const optionConfig = safeParse<unknown>(parameterValues.appOptionConfig, null)
+  appStore.toSetOptions({
+    ...toSettingsRecord(safeParse(parameterValues.appSetting)),
     ...(isRecord(optionConfig) || Array.isArray(optionConfig) ? { appOptionConfig: optionConfig } : {}),
   })
   return true

@@ -18,7 +18,7 @@ export interface ReferenceRequest {
   /** Texts of toasts. The list of steps shows every result, too. */
   toasts: {
     done?: string
-    refused?(answer: ServerReply, reason: string): string
+    refused?(reply: ServerReply, reason: string): string
     /** Used if no reply came. */
     failed(reason: string): string
   }
@@ -77,7 +77,7 @@ export const referenceRequests: readonly ReferenceRequest[] = [
     keep: saveUsers,
     toasts: {
       done: '用户同步完成',
-      refused: (_answer, reason) => reason,
+      refused: (_reply, reason) => reason,
       failed: (reason) => `登录用户信息：${reason}`,
     },
   },

@@ -10,8 +10,8 @@ it('ignores doctors without a number', async () => {
   await saveSystemData({
     doctorList: [{ name: '王芳' }, { doctorNo: '', name: '李强' }, { doctorNo: 7, name: '张伟' }],
   })
-  const numbered = [{ doctorNo: 7, name: '张伟' }]
-  expect(getDoctorList()).toEqual(numbered)
+  const doctorsWithNumber = [{ doctorNo: 7, name: '张伟' }]
+  expect(getDoctorList()).toEqual(doctorsWithNumber)
   await saveSystemData({ doctorList: [{ name: '王芳' }] })
-  expect(getDoctorList()).toEqual(numbered)
+  expect(getDoctorList()).toEqual(doctorsWithNumber)
 })

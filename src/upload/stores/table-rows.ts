@@ -14,7 +14,7 @@ import { runInTransaction } from '@/database/write-queue'
 import { completeServerRecord, mergeRecords } from '@/records/join'
 import { parseRecord } from '@/records/stored'
 import { isSameValue } from '@/records/versions'
-import { isAboutOtherResidents } from '@/sync/merge/keys'
+import { haveDifferentResidents } from '@/sync/merge/keys'
 import { extractUploadFailMsg, getItemData, isFailItem } from '../answers/results'
 import type { FailedRow, MatchedResult, RecordStore, UploadKind, UploadRow } from '../types'
 
@@ -83,7 +83,7 @@ function getLatestIdNumber({ certNumId, data, serverData }: UploadRow, latest?: 
     parseRecord,
   )
   const isCorrectedHere = !isSameIdNumber(localRecord?.certNumId, lastServerRecord?.certNumId)
-  return !localRecord || !latestRecord || isCorrectedHere || isAboutOtherResidents(localRecord, latestRecord)
+  return !localRecord || !latestRecord || isCorrectedHere || haveDifferentResidents(localRecord, latestRecord)
     ? certNumId
     : latestRecord.certNumId
 }
