@@ -19,16 +19,16 @@ it.each([
 })
 
 it.each([
-  ['a number that becomes a text', { a: 1 }, { a: '1' }, false],
-  ['a key added', { a: 1 }, { a: 1, b: undefined }, true],
-  ['keys in another order', { a: 1, b: 2 }, { b: 2, a: 1 }, true],
-  ['undefined instead of null', { a: null }, { a: undefined }, true],
-  ['a photo of the same length and ends', createPhoto(300_000, 'x'), createPhoto(300_000, 'y'), false],
-  ['a photo of another length', createPhoto(300_000, 'x'), createPhoto(300_001, 'x'), true],
-  ['the 120th item', createList(150), createList(150, 7), false],
-  ['one item more', createList(150), createList(151), true],
-  ['a value seven levels down', createNested(7, 1), createNested(7, 2), false],
-])('detects changes within its limits: %s', (_, before, after, changed) => {
+  ['ignores that a number becomes a text', { a: 1 }, { a: '1' }, false],
+  ['detects an added key', { a: 1 }, { a: 1, b: undefined }, true],
+  ['detects another order of the keys', { a: 1, b: 2 }, { b: 2, a: 1 }, true],
+  ['detects undefined in place of null', { a: null }, { a: undefined }, true],
+  ['ignores a change in the middle of a photo', createPhoto(300_000, 'x'), createPhoto(300_000, 'y'), false],
+  ['detects another length of a photo', createPhoto(300_000, 'x'), createPhoto(300_001, 'x'), true],
+  ['ignores a change after the 100th item', createList(150), createList(150, 7), false],
+  ['detects an added item', createList(150), createList(151), true],
+  ['ignores a change seven levels down', createNested(7, 1), createNested(7, 2), false],
+])('%s', (_, before, after, changed) => {
   expect(buildChangeSignature(before) !== buildChangeSignature(after)).toBe(changed)
 })
 

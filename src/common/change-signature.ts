@@ -1,6 +1,7 @@
 /**
- * Builds a short text that changes when a value changes, so that a form can detect edits without copying or comparing
- * its photos. Long texts count by their length and ends, long lists by their length and first items.
+ * A change signature is a short text that differs after nearly every change of a value. Forms use it to detect edits
+ * without copying or comparing their photos. Long texts count by their length and ends, long lists by their length and
+ * first items.
  */
 
 const LONG_STR_LEN = 512
@@ -43,18 +44,18 @@ export function buildChangeSignature(value: unknown, depth = 0): string {
   return `{${keys.length}${members.join('')}${keys.length > SIG_MAX_KEYS ? ',…' : ''}}`
 }
 
-/** Compares a form with its state when it was loaded or last saved. */
+/** Detects whether a form has changed since it was loaded or last saved. */
 export function formSnapshotGuard(readForm: () => unknown) {
   const getSignature = () => buildChangeSignature(readForm() || {})
-  let savedSignature: string | undefined
+  let snapshotSignature: string | undefined
   return {
     captureSnapshot() {
-      savedSignature = getSignature()
+      snapshotSignature = getSignature()
     },
     /** Call it after a save. It does nothing before the first snapshot. */
     refreshSnapshot() {
-      if (savedSignature !== undefined) savedSignature = getSignature()
+      if (snapshotSignature !== undefined) snapshotSignature = getSignature()
     },
-    hasUnsavedChanges: () => savedSignature !== undefined && savedSignature !== getSignature(),
+    hasUnsavedChanges: () => snapshotSignature !== undefined && snapshotSignature !== getSignature(),
   }
 }

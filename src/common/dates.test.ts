@@ -41,7 +41,7 @@ it('returns the start and end of a quarter', () => {
   expect(() => getQuarterRange(0)).toThrow('Quarter must be between 1 and 4.')
 })
 
-it('distinguishes between days in UTC and in local time', () => {
+it('converts days to times and back, in UTC and in local time', () => {
   vi.stubEnv('TZ', 'America/New_York')
   const utcDayStart = dayToTime('2024-03-05 08:30:00', 'utc')!
   const localDayStart = dayToTime('2024-03-05', 'local')!

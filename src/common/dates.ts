@@ -35,7 +35,7 @@ export function formatDate(date: Date, pattern: string): string {
   )
 }
 
-/** Never negative: a time in the future was stored while the clock was wrong. */
+/** Returns the milliseconds since a time. Never negative, even if the clock was set back after the time was stored. */
 export const timeSince = (time: number): number => Math.abs(Date.now() - time)
 
 /** Formats local time as "08:05:30". */
@@ -70,8 +70,8 @@ export const timeToDay = (time: number, zone: Zone): string =>
 const DAY_MS = 86_400_000
 
 /**
- * Converts a row's time to a day. Midnight in UTC stands for a day. Any other time is that of a save, so its local day
- * counts. Returns an empty text without a time.
+ * Converts a stored time to a day: midnight in UTC to the day in UTC, and any other time to the local day. Returns an
+ * empty text without a time.
  */
 export function storedTimeToDay(time: unknown): string {
   const milliseconds = Number(time ?? Number.NaN)
@@ -85,13 +85,16 @@ const DATE_PATTERN = /^(\d{4})(?:\D(\d{1,2})\D(\d{1,2})|(\d\d)(\d\d))日?(?!\d)(
 const CLOCK_TIME_PATTERN = /\d+:\d\d.*/s
 const UTC_OFFSET_PATTERN = /(Z|[+-]\d\d:?\d\d)$/i
 
-/** Returns undefined for a day that doesn't exist: `Date.parse` turns 30 February into a day in March. */
+/**
+ * Splits a text into the day and the time of day. Returns undefined for a day that doesn't exist, because `Date.parse`
+ * would turn 30 February into a day in March.
+ */
 function parseDateText(text: string): { day: string; clock?: string } | undefined {
   const [, year, ...parts] = DATE_PATTERN.exec(text) ?? []
-  const [month = '', date = '', rest = ''] = parts.filter((part) => part !== undefined)
-  const day = `${year}-${month.padStart(2, '0')}-${date.padStart(2, '0')}`
+  const [month = '', dayOfMonth = '', rest = ''] = parts.filter((part) => part !== undefined)
+  const day = `${year}-${month.padStart(2, '0')}-${dayOfMonth.padStart(2, '0')}`
   const dayStart = Date.parse(day)
-  if (new Date(dayStart).getUTCDate() !== Number(date)) return undefined
+  if (new Date(dayStart).getUTCDate() !== Number(dayOfMonth)) return undefined
   return { day, clock: CLOCK_TIME_PATTERN.exec(rest)?.[0] }
 }
 

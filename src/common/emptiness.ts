@@ -9,13 +9,13 @@ const isEmptyList = (value: unknown) => Array.isArray(value) && value.length ===
 const EMPTY_TEXTS = ['', '[]', '{}', 'null']
 
 export const isEmptyFor = {
-  /** Missing keys don't lower a record's completeness. */
+  /** Only an empty text lowers a record's completeness. Missing keys and null don't. */
   completeness: (value: unknown) => value === '',
 
-  /** A visit that is converted to another kind keeps all other values, null included. */
+  /** Empty values aren't copied when a visit is converted to another kind. Null is copied. */
   conversion: (value: unknown) => value === undefined || value === '',
 
-  /** Earlier visits offer all other values for import, such as 0 cigarettes a day. */
+  /** Empty values of earlier visits aren't offered for import. 0 isn't empty, as in 0 cigarettes a day. */
   import(value: unknown) {
     if (typeof value === 'string') return EMPTY_TEXTS.includes(value.trim())
     return isMissing(value) || (typeof value === 'object' && Object.keys(value as object).length === 0)
@@ -23,7 +23,7 @@ export const isEmptyFor = {
 
   required: (value: unknown) => isBlank(value) || isEmptyList(value),
 
-  /** Used to find fields that the doctor still has to fill in. Whitespace counts as empty. */
+  /** Finds the fields that the doctor still has to fill in. Whitespace counts as empty. */
   locator(value: unknown) {
     if (typeof value === 'string') return !value.trim()
     return isMissing(value) || Number.isNaN(value) || isEmptyList(value)

@@ -48,7 +48,7 @@ const NETWORK_ERROR_PATTERN = /request:fail|network error|timeout/
 export const isNetworkError = (error: unknown): boolean =>
   /request:fail|network error|timeout|connect failed|network unavailable/i.test(errorText(error))
 
-/** The first matching pattern applies. 500 must be a whole number, because ID numbers and amounts can contain it. */
+/** The first matching pattern applies. 500 must stand alone, because ID numbers and amounts can contain it. */
 const MESSAGE_RULES: readonly (readonly [RegExp, string])[] = [
   [NETWORK_ERROR_PATTERN, '网络请求失败，请检查网络连接后重试'],
   [/404 not found/, getStatusMessage(404)],
@@ -59,7 +59,7 @@ const MESSAGE_RULES: readonly (readonly [RegExp, string])[] = [
   [/database or disk is full|full disk|exceed.*quota/, '设备存储空间已满，请清理后重试'],
 ]
 
-/** Returns a message that doctors understand. */
+/** Translates an error for the doctor. Unknown errors keep their own text. */
 export function translateError(error: unknown): string {
   const { errMsg, message, msg, statusCode } = toErrorDetails(error)
   const text = typeof error === 'string' ? error : String(errMsg || message || msg || toJson(error))

@@ -2,11 +2,11 @@
 import { isRecord } from './values'
 
 /** The keys of the flat record. Lists aren't flattened. */
-export type FlatKey<Parts> = {
-  [Key in keyof Parts & string]: NonNullable<Parts[Key]> extends readonly unknown[] | string | number
+export type FlatKey<Nested> = {
+  [Key in keyof Nested & string]: NonNullable<Nested[Key]> extends readonly unknown[] | string | number
     ? Key
-    : `${Key}.${FlatKey<Parts[Key]>}`
-}[keyof Parts & string]
+    : `${Key}.${FlatKey<Nested[Key]>}`
+}[keyof Nested & string]
 
 export const flatten = (nested: Record<string, unknown>, prefix = ''): Record<string, unknown> =>
   Object.fromEntries(

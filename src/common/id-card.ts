@@ -28,7 +28,7 @@ export const normalizeIdNumber = (certNumId: unknown): string =>
     .trim()
     .toUpperCase()
 
-/** Two empty numbers don't identify the same resident. */
+/** Returns false for two empty numbers, because they don't identify a resident. */
 export const isSameIdNumber = (first: unknown, second: unknown): boolean =>
   normalizeIdNumber(first) !== '' && normalizeIdNumber(first) === normalizeIdNumber(second)
 
@@ -36,9 +36,9 @@ export const isSameIdNumber = (first: unknown, second: unknown): boolean =>
 export function isEqualExceptTypos(first: string, second: string, maxTypos = 2): boolean {
   if (first === second) return true
   if (!maxTypos) return false
-  let equalLength = 0
-  while (first[equalLength] === second[equalLength]) equalLength++
-  const [firstRest, secondRest] = [first.slice(equalLength), second.slice(equalLength)]
+  let commonPrefixLength = 0
+  while (first[commonPrefixLength] === second[commonPrefixLength]) commonPrefixLength++
+  const [firstRest, secondRest] = [first.slice(commonPrefixLength), second.slice(commonPrefixLength)]
   const [firstAfterTypo, secondAfterTypo] = [firstRest.slice(1), secondRest.slice(1)]
   return (
     isEqualExceptTypos(firstAfterTypo, secondAfterTypo, maxTypos - 1) ||
@@ -84,7 +84,6 @@ export interface IdCardInfo {
   birthDate: string
   /** "1" male, "2" female */
   sex: '1' | '2'
-  /** In completed years. */
   age: number
 }
 

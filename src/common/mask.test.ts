@@ -26,12 +26,12 @@ it.each([
     '/app?account=li&password=a%26b&accessToken=x&n=1',
     '/app?account=li&password=***&accessToken=***&n=1',
   ],
-  ['quotes inside', String.raw`{"password":"a\"b\\","c":1}`, '{"password":"***","c":1}'],
-  ['a text cut off', `{"passwordMd5":"${passwordDigest.slice(0, 9)}`, '{"passwordMd5":"***'],
-  ['a JSON text cut off', String.raw`{\"pwd\":\"abc`, String.raw`{\"pwd\":\"***`],
-  ['a secret', 'appsecret=abc&url=x', 'appsecret=***&url=x'],
-  ['null and boolean values', '{"token":null,"hasPwd":true}', '{"token":null,"hasPwd":true}'],
-  ['no secret', 'Unexpected token < in JSON', 'Unexpected token < in JSON'],
+  ['a password with escaped quotes', String.raw`{"password":"a\"b\\","c":1}`, '{"password":"***","c":1}'],
+  ['JSON that was cut off', `{"passwordMd5":"${passwordDigest.slice(0, 9)}`, '{"passwordMd5":"***'],
+  ['JSON in JSON that was cut off', String.raw`{\"pwd\":\"abc`, String.raw`{\"pwd\":\"***`],
+  ['a key that ends in “secret”', 'appsecret=abc&url=x', 'appsecret=***&url=x'],
+  ['null and boolean values, which stay', '{"token":null,"hasPwd":true}', '{"token":null,"hasPwd":true}'],
+  ['a text without a secret, which stays', 'Unexpected token < in JSON', 'Unexpected token < in JSON'],
 ])('masks secrets in texts: %s', (_, text, maskedText) => {
   expect(maskSecrets(text)).toBe(maskedText)
 })

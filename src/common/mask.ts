@@ -47,7 +47,7 @@ const personalDataRules: MaskRules = {
       .replace(ID_OR_PHONE_NUMBER_PATTERN, MASK_TEXT),
 }
 
-/** Copies a list or record only if something in it has to be masked. */
+/** Masks the values in a list or record. Returns the same object if nothing has to be masked. */
 function maskMembers<T extends object>(value: T, rules: MaskRules, ancestors: readonly object[]): T {
   const memberAncestors = [...ancestors, value]
   let copy: T | undefined

@@ -1,8 +1,8 @@
 import { nextTick } from 'vue'
 
 /**
- * Scrolls to the first error in a page, `offset` pixels below the top. Searches this page only, because the pages below
- * it stay in the document.
+ * Scrolls until the page's first error is `offset` pixels below the top. Searches only this page, because the pages
+ * below it stay in the document.
  */
 export async function scrollToError(
   page: ParentNode | null | undefined,

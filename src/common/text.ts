@@ -23,7 +23,7 @@ export function formatBytes(bytes: number): string {
 }
 
 /** Escapes the wildcards of SQL's LIKE in a typed text. */
-export const toLikePattern = (text: string): string => text.replace(/[\\%_]/g, '\\$&')
+export const escapeLikeWildcards = (text: string): string => text.replace(/[\\%_]/g, '\\$&')
 
 /** Keyboards type different dots in names such as 阿依古丽·买买提. */
 const DOT_VARIANTS = /[·•・‧．.。｡]/g
@@ -32,7 +32,7 @@ const DOT_VARIANTS = /[·•・‧．.。｡]/g
 const omitFinalFullStop = (name: string) => name.replace(/(?<=\S)[。｡][\s\p{Cf}]*$/u, '')
 
 export const nameToLikePattern = (name: string): string =>
-  toLikePattern(omitFinalFullStop(name)).replace(DOT_VARIANTS, '_')
+  escapeLikeWildcards(omitFinalFullStop(name)).replace(DOT_VARIANTS, '_')
 
 const normalizeCharacters = (name: string) => name.replace(DOT_VARIANTS, '·').toUpperCase()
 
@@ -52,7 +52,7 @@ export function cleanTypedName(typed: string): string {
   return /^\p{Script=Han}(\s+\p{Script=Han})+$/u.test(name) ? name.replace(/\s/g, '') : name
 }
 
-/** Returns "张三、李四 等 7 人", because a long list could push a dialog's buttons off the screen. */
+/** Joins at most `limit` names, as in "张三、李四 等 7 人". A longer text could push a dialog's buttons off the screen. */
 export const joinNames = (names: readonly string[], limit: number): string =>
   names.slice(0, limit).join('、') + (names.length > limit ? ` 等 ${names.length} 人` : '')
 

@@ -5,11 +5,11 @@ export const toText = (value: unknown): string => String(value ?? '')
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-/** Some servers send a record with only empty values if there is none. */
+/** Returns false for a record with only empty values, which some servers send in place of a missing one. */
 export const hasAnyValue = (record: unknown): record is Record<string, unknown> =>
   isRecord(record) && !Object.values(record).every(isBlank)
 
-/** Keeps the first item with each key. */
+/** Keeps only the first item with each key. */
 export function uniqueBy<Item>(items: readonly Item[], keyOf: (item: Item) => unknown): Item[] {
   const seenKeys = new Set<unknown>()
   return items.filter((item) => {

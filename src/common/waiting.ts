@@ -2,7 +2,7 @@ import { type LoadingMask, platform } from '@/platform'
 
 /** The overlay guard closes a loading mask that isn't renewed for 30 seconds. */
 const RENEWAL_INTERVAL_MS = 10_000
-/** Allows ten minutes for each step. Work that takes longer never ends. */
+/** Ten minutes. Work that takes longer for one step is considered stuck, and the overlay guard closes its mask. */
 const MAX_RENEWALS_PER_STEP = 60
 
 /** Covers the page with a loading mask until the work ends or fails. The work can update the title at each step. */

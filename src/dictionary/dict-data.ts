@@ -30,13 +30,13 @@ export const getGridOptions = (): OptionItem[] =>
 export const getGridName = (code: unknown): string =>
   getGridOptions().find(({ value }) => value === String(code))?.text ?? ''
 
-export type VillageChoice = Village & { key: string; text: string }
+export type VillageOption = Village & { key: string; text: string }
 
 let convertedVillages: Village[] | undefined
-let villageOptions: VillageChoice[] = []
+let villageOptions: VillageOption[] = []
 
 /** Returns the same array until other villages are stored. */
-export function getTownsVillagesList(): VillageChoice[] {
+export function getTownsVillagesList(): VillageOption[] {
   const villages = getStoredVillages()
   if (villages === convertedVillages) return villageOptions
   convertedVillages = villages

@@ -14,7 +14,7 @@ const createItem = (value: string, text: string, remark?: string): DictionaryIte
   remark,
 })
 
-function applyDownloaded(...dictionaries: Dictionary[]): void {
+function applyDictionaries(...dictionaries: Dictionary[]): void {
   setCachedConfig('dictionaryMap', dictionaries)
   setDictionaryMap()
 }
@@ -53,7 +53,7 @@ it.each<[string, Dictionary[], OptionListName, string[]]>([
   ['reverses some lists', [{ code: 'yes_no', children: noAndYes }], 'isOrNot1', ['1', '2']],
   ['ignores a dictionary code in upper case', [{ code: 'Treat', children: [] }], 'treatList', ['1', '2']],
 ])('%s', (_, dictionaries, list, codes) => {
-  applyDownloaded(...dictionaries)
+  applyDictionaries(...dictionaries)
   setDictionaryMap()
   expect(partten[list].map(({ value }) => value)).toEqual(codes)
 })
@@ -64,7 +64,7 @@ it('takes names and badges of population classes from the server, except the bad
     createItem('05', '高血压患者', '老'),
     createItem('09', '残疾人', '残'),
   ]
-  applyDownloaded({ code: 'spec_pop_class', children })
+  applyDictionaries({ code: 'spec_pop_class', children })
   expect(partten.spopClassList).toEqual(children)
   expect(partten.spopClassMap).toEqual({ '02': '老年人', '05': '高血压患者', '09': '残疾人' })
   expect(partten.spopClassIcons).toEqual({ '05': '高', '06': '糖', '09': '残', '15': '阻' })
@@ -74,7 +74,7 @@ it('takes names and badges of population classes from the server, except the bad
 it('keeps the options of an open form', () => {
   const openFormOptions = copyOptions('sfTypeList')
   const originalOptions = structuredClone(openFormOptions)
-  applyDownloaded({ code: 'followup_meth', children: [createItem('7', '视频')] })
+  applyDictionaries({ code: 'followup_meth', children: [createItem('7', '视频')] })
   expect(openFormOptions).toEqual(originalOptions)
   expect(copyOptions('sfTypeList')).toMatchObject([{ value: '7', text: '视频' }])
 })

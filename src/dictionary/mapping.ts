@@ -125,8 +125,8 @@ function updatePopulationClasses(classes: DictionaryItem[]): void {
 
 function applyDictionary({ code, children }: Dictionary): void {
   const items = children ?? []
-  for (const [target, list, order] of DICTIONARY_TARGETS) {
-    if (target === code) partten[list] = order ? [...items].reverse() : items
+  for (const [dictionaryCode, list, order] of DICTIONARY_TARGETS) {
+    if (dictionaryCode === code) partten[list] = order ? [...items].reverse() : items
   }
   if (code === 'spec_pop_class') updatePopulationClasses(items)
 }

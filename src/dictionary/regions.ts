@@ -96,7 +96,7 @@ function buildRegionPath(code: string, region: TableRow<'blade_region'>): string
     village_code,
     isBelowVillage && code,
   ]
-  const path = levelCodes.flatMap((level) => level || [])
+  const path = levelCodes.flatMap((levelCode) => levelCode || [])
   if (path.length || !region.ancestors) return path
   return [...region.ancestors.split(',').filter((part) => part && part !== '0'), code]
 }

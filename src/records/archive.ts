@@ -31,8 +31,8 @@ export interface ArchiveRow {
 }
 
 /**
- * Returns the resident's archive. `excludedId` leaves out a row, to find duplicates of it. If two residents were stored
- * under the same ID number by mistake, the one with the matching name comes first.
+ * Returns the resident's archive. `excludedId` excludes a row, to find a duplicate of it. If two residents have the same
+ * ID number by mistake, the archive with the matching name comes first.
  */
 export async function findArchive(
   certNumId: unknown,

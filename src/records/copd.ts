@@ -94,10 +94,10 @@ export const blankCopdArchive = {
   reason: '',
 }
 
-/** The special archive as its own page creates it, with additional fields for a regional server. */
+/** The special archive when it is created on its own page, with additional fields for a regional server. */
 export const blankRegionalCopdArchive = {
   ...blankCopdArchive,
-  /** By this version, the upload recognises archives with the additional fields. */
+  /** The upload recognises archives with these additional fields by this value. */
   version: 'dunaris',
   ...createEmptyTexts(
     'qzjg',

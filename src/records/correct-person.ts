@@ -1,6 +1,6 @@
 /**
- * Corrects a resident's ID number or name in all records that were created from the archive: the household with its
- * members and contracts, the first visits and later records.
+ * After a resident's ID number or name was corrected in the archive, corrects it in all other records: households,
+ * contracts, visits, check-ups and exams.
  */
 import { errorText } from '@/common/errors'
 import { isSameIdNumber, validIdCard } from '@/common/id-card'
@@ -33,17 +33,21 @@ import { isSameValue } from './versions'
 const EXAM_LIST_KEYS = Object.keys(EXAM_RECORD_KEYS) as ExamListKey[]
 
 interface Correction {
+  /** The former ID number. It is equal to `to` if only the name was corrected. */
   from: string
   to: string
   /** The name in the corrected archive. */
   residentName: string
   /** Whether a record with the former number and this name is about the resident. The name can be missing. */
   isAboutResident: (name: unknown) => boolean
-  /** Leaves records unchanged that the server already has. */
+  /** Skips records that the server already has. */
   onlyUnsent: boolean
 }
 
-/** A record can contain the number several times: for the head of a household, a member and the signer of a contract. */
+/**
+ * Replaces the ID number everywhere in a record. A household can contain it for its head, a member and the signer of a
+ * contract.
+ */
 function replaceNumber(value: unknown, correction: Correction): unknown {
   if (Array.isArray(value)) return value.map((item) => replaceNumber(item, correction))
   if (!isRecord(value)) return isSameIdNumber(value, correction.from) ? correction.to : value
@@ -61,11 +65,17 @@ const replaceNameAndNumber = <Value>(value: Value, correction: Correction) =>
     correction,
   ) as Value
 
-/** A mistyped ID number can belong to another resident, who has records of their own. */
+/**
+ * Whether the record contains the former number with another resident's name, because a mistyped number can be that of
+ * another resident.
+ */
 const isAboutOtherResident = (value: unknown, { from, isAboutResident }: Correction): boolean =>
   findPeople(value).some(({ certNumId, name }) => isSameIdNumber(certNumId, from) && !isAboutResident(name))
 
-/** A corrected name isn't uploaded, because old records would overwrite the changes of colleagues on the server. */
+/**
+ * Whether only the name was corrected. Records aren't uploaded for that, because old ones would overwrite the changes of
+ * colleagues on the server.
+ */
 const isNameCorrection = ({ from, to }: Pick<Correction, 'from' | 'to'>) => isSameIdNumber(from, to)
 
 async function correctRows(tx: Tx, entry: BusinessTable, correction: Correction): Promise<number> {
@@ -73,12 +83,13 @@ async function correctRows(tx: Tx, entry: BusinessTable, correction: Correction)
   const unsentCondition = correction.onlyUnsent
     ? `(${buildUnsentCondition(entry)} OR ${buildDueVisitCondition(entry)})`
     : 'true'
-  const editColumns = Object.keys(getColumnsEditedWithData(entry))
+  const editMarkColumns = Object.keys(getColumnsEditedWithData(entry))
   const condition = `${buildAboutResidentCondition(entry)} AND ${unsentCondition} AND ${notDeletedCondition()}`
   let count = 0
   for (const { data, ...row } of await tx.findModel(table, condition, [correction.from])) {
     const storedRecord = parseRecord(data)
-    // Rows have the name from the archive. The record in a row can have another one from the server.
+    // Compares a household's whole record, because only that contains all members. Other records can have a name from
+    // the server, so the row's columns are compared.
     if (isAboutOtherResident(entry.headKey ? storedRecord : row, correction)) continue
     const correctedRecord = replaceNameAndNumber(storedRecord, correction)
     const changedColumns = Object.entries(replaceNameAndNumber(row, correction)).filter(
@@ -91,8 +102,9 @@ async function correctRows(tx: Tx, entry: BusinessTable, correction: Correction)
       ...(correctedRecord?.familyMemberList !== undefined && {
         familyMembers: buildFamilySignMembersText(correctedRecord.familyMemberList),
       }),
+      // Writes the row's own values to these columns, because the database would otherwise mark the row as unsent.
       ...(isNameCorrection(correction)
-        ? Object.fromEntries(editColumns.map((column) => [column, row[column]]))
+        ? Object.fromEntries(editMarkColumns.map((column) => [column, row[column]]))
         : { [status]: '未上传' }),
     })
     count++
@@ -149,8 +161,7 @@ function correctLists(correction: Correction): number {
 }
 
 /**
- * Corrects the resident's other records after the ID number or name in the archive was corrected. Returns the number of
- * corrected records.
+ * Returns the number of corrected records.
  *
  * If two residents have the same ID number by mistake, only records with the resident's name are corrected. If the new
  * number belongs to another resident, nothing is corrected, because their records couldn't be told apart afterwards.
@@ -158,11 +169,11 @@ function correctLists(correction: Correction): number {
 export async function correctResidentInRecords(
   tx: Tx,
   before: StoredRecord,
-  now: StoredRecord,
+  after: StoredRecord,
   { onlyUnsent = false } = {},
 ): Promise<number> {
-  const [from, to] = [toText(before.certNumId), toText(now.certNumId)]
-  const residentNames = [before, now].map((archive) => toText(archive.residentName).trim())
+  const [from, to] = [toText(before.certNumId), toText(after.certNumId)]
+  const residentNames = [before, after].map((archive) => toText(archive.residentName).trim())
   const residentName = residentNames[1] || residentNames[0] || ''
   const changesOnlyName = isNameCorrection({ from, to })
   if (!from || !to || (changesOnlyName && residentNames[0] === residentNames[1])) return 0
@@ -200,7 +211,7 @@ export async function correctResidentInRecords(
     onlyUnsent: onlyUnsent && !changesOnlyName,
   }
   let count = await correctDietary(tx, correction)
-  const { profile, ...others } = businessTables
-  for (const entry of Object.values(others)) count += await correctRows(tx, entry, correction)
+  const { profile, ...otherTables } = businessTables
+  for (const entry of Object.values(otherTables)) count += await correctRows(tx, entry, correction)
   return count + correctLists(correction)
 }

@@ -5,7 +5,7 @@ import { platform } from '@/platform'
 
 const PICTURE_FOLDER = 'ecg/'
 
-/** Returns the path of the file, to be stored in the record. */
+/** Saves a picture in a file. Returns the path, which belongs into the record. */
 export async function saveExamPicture(dataUrl: string): Promise<string> {
   const path = `${PICTURE_FOLDER}${Date.now()}-${Math.random().toString(36).slice(2, 8)}.txt`
   await platform.files.append(path, dataUrl)
@@ -16,7 +16,7 @@ export async function saveExamPicture(dataUrl: string): Promise<string> {
 export const readExamPicture = async (picture: unknown): Promise<string> =>
   toText(picture).startsWith(PICTURE_FOLDER) ? platform.files.readText(toText(picture)) : toText(picture)
 
-/** Only logs an error, because a file that remains doesn't affect the record. */
+/** Deletes the picture's file. Only logs an error, because a file that remains doesn't affect the record. */
 export async function deleteExamPicture(picture: unknown): Promise<void> {
   if (!toText(picture).startsWith(PICTURE_FOLDER)) return
   await platform.files

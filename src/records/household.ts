@@ -65,8 +65,8 @@ export const buildAboutResidentCondition = ({ headKey }: BusinessTable): string 
   headKey ? HOUSEHOLD_MEMBER_CONDITION : buildResidentCondition()
 
 /**
- * Returns the heads of all households to which the resident belongs, such as "王伟、李强". `excludedId` leaves out one of the
- * households.
+ * Returns the names of the heads of all households to which the resident belongs, such as "王伟、李强". `excludedId` leaves
+ * out one of the households.
  */
 export async function findHouseholdHeadNames(certNumId: unknown, excludedId?: unknown): Promise<string> {
   const rows = await sqlModel<{ headResidentName: string | null }>(
@@ -92,35 +92,35 @@ export const isSamePerson = (first: FamilyMember, second: FamilyMember): boolean
 export const HEAD_OF_HOUSEHOLD_CODE = '02'
 
 /**
- * Makes a member the head of the household. Clears the relation of the former head, because only the doctor knows it. If
- * the member was the head before, `formerMembers` restores the relations of that time.
+ * Returns the members with another head of the household. Clears the relation of the former head, because only the
+ * doctor knows it. `formerMembers` come from a time when the new head was the head before: their relations are restored.
  */
-export const setHouseholdHead = (
+export const withHouseholdHead = (
   members: readonly FamilyMember[],
   certNumId: string,
   formerMembers: readonly FamilyMember[] = [],
 ): FamilyMember[] =>
   members.map((member) => {
-    const formerMember = formerMembers.find((one) => isSameIdNumber(one.certNumId, member.certNumId))
+    const formerMember = formerMembers.find((former) => isSameIdNumber(former.certNumId, member.certNumId))
     if (formerMember) return { ...member, relationship: formerMember.relationship }
     if (isSameIdNumber(member.certNumId, certNumId))
       return { ...member, relationship: HEAD_OF_HOUSEHOLD_CODE }
     return member.relationship === HEAD_OF_HOUSEHOLD_CODE ? { ...member, relationship: '' } : member
   })
 
-/** A merged household can have two heads, one from each version. Keeps the one in `headCertNum`, if that is a member. */
+/** Keeps only the head in `headCertNum` if a merged household has two, one from each version. */
 export function ensureSingleHead(household: StoredRecord): StoredRecord {
   const members = toRecords<FamilyMember>(household.familyMemberList)
   const heads = members.filter(({ relationship }) => relationship === HEAD_OF_HOUSEHOLD_CODE)
   const headNumber = toText(household.headCertNum)
   const isHeadMember = members.some(({ certNumId }) => isSameIdNumber(certNumId, headNumber))
   return heads.length > 1 && isHeadMember
-    ? { ...household, familyMemberList: setHouseholdHead(members, headNumber) }
+    ? { ...household, familyMemberList: withHouseholdHead(members, headNumber) }
     : household
 }
 
 /** Tells the server that a household, member or contract was changed on a device. */
-export const CHANGED_LOCALLY = '2'
+export const CHANGED_LOCALLY_STATE = '2'
 
 export const blankMember = createEmptyTexts(
   'residentName',
@@ -208,7 +208,7 @@ export const parseFamilySignMemberText = (
 
 /** Whether the contract was signed or corrected on this device, and the server hasn't numbered it yet. */
 export const isUnsentContract = ({ modStat, no }: FamilyContract): boolean =>
-  modStat === CHANGED_LOCALLY && !no
+  modStat === CHANGED_LOCALLY_STATE && !no
 
 const toTime = (value: unknown) => parseTime(value, 'utc') ?? Number.NaN
 
@@ -224,7 +224,7 @@ export function findLatestFamilyContractForm(contracts: unknown): StoredRecord |
   }, undefined)
 }
 
-/** Returns the time at which the household's latest contract ends, or 0 without a contract. */
+/** Returns the time at which the latest contract ends, or 0 without one. Terminated contracts don't count. */
 export const resolveFamilyContractLatestTermEndTimestamp = (contracts: unknown): number =>
   toTime(findLatestFamilyContractForm(omitTerminatedContracts(contracts))?.validTermYear) || 0
 
@@ -232,8 +232,8 @@ const hasSameArchiveNumber = ({ infoNum }: FamilyMember, line: ContractLine): bo
   Boolean(infoNum) && toText(line.infoNum) === toText(infoNum)
 
 /**
- * Finds the member's line by the archive's number, because names can be corrected or shared. The name decides if a
- * number is missing, because the archive was never uploaded.
+ * Finds the member's line by the archive number, because names can be corrected or shared. The names are compared if the
+ * member or the line has no archive number yet.
  */
 function findMemberLine(member: FamilyMember, lines: readonly ContractLine[]): ContractLine | undefined {
   const linesWithName = lines.filter(
@@ -255,10 +255,11 @@ export function mapLinesToMembers(
   members: readonly FamilyMember[],
 ): Map<ContractLine, FamilyMember> {
   const membersByLine = new Map<ContractLine, FamilyMember>()
-  const hasNumberedLine = (member: FamilyMember) => lines.some((line) => hasSameArchiveNumber(member, line))
+  const hasLineWithSameNumber = (member: FamilyMember) =>
+    lines.some((line) => hasSameArchiveNumber(member, line))
   for (const member of [
-    ...members.filter(hasNumberedLine),
-    ...members.filter((member) => !hasNumberedLine(member)),
+    ...members.filter(hasLineWithSameNumber),
+    ...members.filter((member) => !hasLineWithSameNumber(member)),
   ]) {
     const memberLine = findMemberLine(
       member,
@@ -270,18 +271,18 @@ export function mapLinesToMembers(
 }
 
 const getIdentifiers = ({ certNumId, residentName }: StoredRecord): string[] =>
-  [certNumId, residentName].map((mark) => String(mark ?? '').trim()).filter(Boolean)
+  [certNumId, residentName].map((identifier) => String(identifier ?? '').trim()).filter(Boolean)
 
 /** Returns the members that aren't in the other list. The same ID number or the same name is enough for a match. */
 export function findMissingMembers(members: unknown, otherMembers: unknown): StoredRecord[] {
   const otherIdentifiers = new Set(toRecords(otherMembers).flatMap(getIdentifiers))
   return toRecords(members).filter((member) => {
     const identifiers = getIdentifiers(member)
-    return identifiers.length > 0 && !identifiers.some((mark) => otherIdentifiers.has(mark))
+    return identifiers.length > 0 && !identifiers.some((identifier) => otherIdentifiers.has(identifier))
   })
 }
 
-/** Returns false if the members of a household have neither names nor ID numbers, because they can't be compared. */
+/** Returns false if one of the lists has neither names nor ID numbers, because it can't be compared. */
 export function haveNoCommonMember(members: unknown, otherMembers: unknown): boolean {
   const [identifiers, otherIdentifiers] = [members, otherMembers].map((people) =>
     toRecords(people).flatMap(getIdentifiers),
@@ -289,7 +290,7 @@ export function haveNoCommonMember(members: unknown, otherMembers: unknown): boo
   return (
     identifiers!.length > 0 &&
     otherIdentifiers!.length > 0 &&
-    !identifiers!.some((mark) => otherIdentifiers!.includes(mark))
+    !identifiers!.some((identifier) => otherIdentifiers!.includes(identifier))
   )
 }
 

@@ -214,12 +214,12 @@ it('keeps the archive number in a contract with its signer, even if the signer�
     infoNum,
   })
   const originalContract = createContract('李强', '1', 'A')
-  for (const own of [
+  for (const editedContract of [
     createContract('王芳', '2', 'B'),
     createContract('王芳', '2', ''),
     createContract('李强', '3', 'A'),
   ])
-    expect(mergeRecords(own, originalContract, [originalContract])).toEqual(own)
+    expect(mergeRecords(editedContract, originalContract, [originalContract])).toEqual(editedContract)
   // The server has added the archive number since.
   const correctedContract = createContract('李强', '3', '')
   expect(mergeRecords(correctedContract, originalContract, [createContract('李强', '1', '')])).toEqual({

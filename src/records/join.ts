@@ -18,8 +18,8 @@ const SERVER_KEYS = new Set(
 /** Each save of a household writes these marks into all its members and contracts, even if they are unchanged. */
 const EDIT_MARK_KEYS = ['infoModStat', 'modState', 'modStat']
 
-/** Two rows are the same if they have equal values for the first of these keys that both of them have. */
-const NAME_KEYS = [
+/** Identify a row without a server identifier, such as a drug by its name. */
+const NATURAL_KEYS = [
   ...['signaTime', 'certNumId', 'residentName', 'drugName', 'drugNames', 'foodName', 'historyName'],
   'familyMember',
 ]
@@ -49,7 +49,8 @@ const isEmpty = (value: unknown) => isSameValue(value, undefined)
 /** 0 counts as empty, because new rows have it as their identifier. */
 const isFilled = (value: unknown) => !isEmpty(value) && !isSameValue(value, 0)
 
-const matchByFirstKey = (keys: readonly string[]) => (one: StoredRecord, other: StoredRecord) => {
+/** Creates a function that compares two rows by the first key for which both have a value. */
+const createKeyMatcher = (keys: readonly string[]) => (one: StoredRecord, other: StoredRecord) => {
   const key = keys.find((name) => isFilled(one[name]) && isFilled(other[name]))
   return key !== undefined && isSameValue(one[key], other[key])
 }
@@ -73,23 +74,26 @@ function isFromOtherDoctor(
 }
 
 /**
- * Finds the row in the other list that is the same drug, person or contract. `earlierPairs` maps the rows to their
- * earlier versions.
+ * Pairs the rows of two lists that are the same drug, person or contract. `earlierPairs` maps `rows` to their earlier
+ * versions.
  */
 function pairRows(
   rows: readonly StoredRecord[],
-  others: readonly StoredRecord[],
+  otherRows: readonly StoredRecord[],
   earlierPairs: readonly ReadonlyMap<StoredRecord, StoredRecord>[] = [],
 ) {
   const pairs = new Map<StoredRecord, StoredRecord>()
-  const unpairedRows = new Set(others)
-  for (const isPair of [isSameValue, ...[SERVER_ID_KEYS, CONTRACT_ID_KEYS, NAME_KEYS].map(matchByFirstKey)]) {
+  const unpairedRows = new Set(otherRows)
+  for (const isPair of [
+    isSameValue,
+    ...[SERVER_ID_KEYS, CONTRACT_ID_KEYS, NATURAL_KEYS].map(createKeyMatcher),
+  ]) {
     for (const row of rows) {
       const earlierVersions = earlierPairs.map((versions) => versions.get(row))
-      const isSameRow = (one: StoredRecord) =>
-        isPair(row, one) && !isFromOtherDoctor(row, one, earlierVersions)
-      const other = pairs.has(row) ? undefined : [...unpairedRows].find(isSameRow)
-      if (other && unpairedRows.delete(other)) pairs.set(row, other)
+      const isSameRow = (candidate: StoredRecord) =>
+        isPair(row, candidate) && !isFromOtherDoctor(row, candidate, earlierVersions)
+      const counterpart = pairs.has(row) ? undefined : [...unpairedRows].find(isSameRow)
+      if (counterpart && unpairedRows.delete(counterpart)) pairs.set(row, counterpart)
     }
   }
   return pairs
@@ -104,7 +108,7 @@ const omitMetadata = (row: StoredRecord): StoredRecord =>
     Object.entries(row).filter(([key]) => !SERVER_KEYS.has(key) && !EDIT_MARK_KEYS.includes(key)),
   )
 
-/** Archives list all diseases, even if nobody has asked about them. */
+/** Archives have an entry for each disease, even if the doctor hasn't asked about it. */
 const isUnansweredDisease = ({ historyHave, value }: StoredRecord) => historyHave === '无' && isEmpty(value)
 
 const isUnchanged = (row: StoredRecord, earlier: StoredRecord | undefined) =>
@@ -185,13 +189,13 @@ function completeServerValue(received: unknown, sent: unknown): unknown {
   if (isEmpty(received)) return sent
   if (isRecord(received) && isRecord(sent)) return completeServerRecord(received, sent)
   if (!isRowList(received) || !isRowList(sent)) return received
-  const [rows, sentRows] = [toRecords(received), toRecords(sent)]
-  const pairs = pairRows(sentRows, rows)
+  const [receivedRows, sentRows] = [toRecords(received), toRecords(sent)]
+  const pairs = pairRows(sentRows, receivedRows)
   // Compared by value below, because some servers return a row twice.
   const pairedRows = [...pairs.values()]
   return [
     ...sentRows.map((row) => completeServerRecord(pairs.get(row) ?? {}, row)),
-    ...rows.filter((row) => !pairedRows.some((other) => isSameValue(row, other))),
+    ...receivedRows.filter((row) => !pairedRows.some((other) => isSameValue(row, other))),
   ]
 }
 

@@ -51,5 +51,5 @@ export const kindsWith = <Key extends keyof RecordKind>(...keys: Key[]) =>
     keys.every((key) => key in kind) ? (name as KindWith<Record<Key, unknown>>) : [],
   )
 
-/** The kinds of records, with the types that their loaders return. The compiler checks the modules against `Part`. */
+/** `recordKinds` with the types that the loaders in `Part` return. The compiler checks the modules against them. */
 export type KindsWithLoader<Part> = Record<RecordKindName, Omit<RecordKind, keyof Part> & Partial<Part>>

@@ -7,7 +7,7 @@ import { normalizeName, safeParse } from '@/common/text'
 import { isRecord } from '@/common/values'
 import { platform } from '@/platform'
 
-/** The key of the ID number that belongs to each name. */
+/** Maps the key of each name to that of its ID number. */
 const ID_NUMBER_KEYS = { residentName: 'certNumId', headResidentName: 'headCertNum' } as const
 
 export interface NamedPerson {
@@ -31,7 +31,10 @@ export function replaceNames<Value>(value: Value, findCorrectName: (person: Name
   const people = findPeople(value)
   if (people.every((person) => getCurrentName(person) === person.name)) return value
 
-  /** Contract lines have no ID number. If several people have the name, it can't be known who is meant. */
+  /**
+   * Replaces a name in a contract line, which has no ID number. Keeps a name that several people in the record have,
+   * because it can't be known who is meant.
+   */
   function replaceNameWithoutNumber(name: unknown): unknown {
     const currentNames = new Set(people.filter((person) => person.name === name).map(getCurrentName))
     return currentNames.size === 1 ? [...currentNames][0] : name
@@ -52,10 +55,10 @@ export function replaceNames<Value>(value: Value, findCorrectName: (person: Name
       ]
     })
     // Other keys can repeat the name, such as that of the signer in a contract.
-    const findReplacement = (one: unknown) => replacements.find(([, name]) => name && name === one)?.[2]
+    const findReplacement = (text: unknown) => replacements.find(([, name]) => name && name === text)?.[2]
     return {
       ...Object.fromEntries(
-        Object.entries(part).map(([key, one]) => [key, findReplacement(one) ?? replaceNamesIn(one)]),
+        Object.entries(part).map(([key, member]) => [key, findReplacement(member) ?? replaceNamesIn(member)]),
       ),
       ...Object.fromEntries(replacements.map(([key, , name]) => [key, name])),
     }
@@ -66,7 +69,7 @@ export function replaceNames<Value>(value: Value, findCorrectName: (person: Name
 
 const CORRECTED_NAMES_KEY = 'correctedNames'
 
-/** The keys are ID numbers. */
+/** Current and former names by ID number. */
 type CorrectedNames = Record<string, { now: string; former: string[] } | undefined>
 
 let cachedNames: { stored?: unknown; names: CorrectedNames } = { names: {} }
@@ -79,7 +82,7 @@ function readCorrectedNames(): CorrectedNames {
   return cachedNames.names
 }
 
-/** Call it when the name in an archive was corrected. */
+/** Stores the former name of a resident, so that `withCurrentNames` can replace it in downloaded records. */
 export function saveCorrectedName(certNumId: unknown, former: string, now: string): void {
   const names = readCorrectedNames()
   const idNumber = normalizeIdNumber(certNumId)

@@ -39,7 +39,7 @@ type Loader = () => Promise<unknown>
  * created from it.
  */
 export interface RecordKind {
-  /** Shown to the doctor. */
+  /** As the doctor reads it, such as "个人档案". */
   name: string
   /** Shown in lists of visits, where the word "随访" isn't necessary. */
   short?: string

@@ -1,4 +1,4 @@
-/** Its message tells the doctor why a record can't be opened or saved. */
+/** An error with a message for the doctor, such as why a record can't be opened or saved. */
 export class UserFacingError extends Error {}
 
 export class RecordDeletedError extends UserFacingError {}

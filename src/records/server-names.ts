@@ -5,9 +5,10 @@ import type { StoredRecord } from './stored'
 
 const isEmpty = isEmptyFor.required
 
-const getKeyPairs = (kind: RecordKindName, way: 'given' | 'instead' | 'taken') => {
+/** Returns pairs of a server key and the local key. */
+const getKeyPairs = (kind: RecordKindName, direction: 'given' | 'instead' | 'taken') => {
   const { serverNames: names }: RecordKind = recordKinds[kind]
-  return Object.entries({ ...(way !== 'instead' && names?.both), ...names?.[way] })
+  return Object.entries({ ...(direction !== 'instead' && names?.both), ...names?.[direction] })
 }
 
 /**

@@ -20,6 +20,7 @@ export interface RecordEdit {
   read: StoredRecord
   /** The record as first shown, including values that the page had added by itself. */
   shown: StoredRecord
+  /** The record with the doctor's changes. */
   now: StoredRecord
 }
 
@@ -88,8 +89,8 @@ const mergeWithStored = (edit: RecordEdit, stored?: StoredRecord) =>
   stored ? mergeEdit(edit, stored) : edit.now
 
 /**
- * Writes nothing if the doctor hasn't changed anything. Otherwise the record would wait for an upload, and newer values
- * from the server wouldn't replace it. `before` is the row as it was before the save.
+ * Saves the record, and returns the row from before the save as `before`. Writes nothing if the doctor hasn't changed
+ * anything: the record would wait for an upload, and newer values from the server wouldn't replace it.
  */
 export function saveRecord<Table extends BusinessTableName>({
   table,
@@ -124,7 +125,8 @@ export function saveRecord<Table extends BusinessTableName>({
     const id = Number((row as Record<string, unknown>)[key])
     const storedRecord = toRecord(row) ?? {}
     const record = mergeWithRow(edit, storedRecord, row)
-    // A row with a `reason` was refused or recovered. Saving it unchanged means that it should be uploaded again.
+    // A row with a `reason` was refused, held back or recovered. Saving it unchanged means that it should be uploaded
+    // again.
     if (openedRow && !isEdited(edit) && !row.reason) return { id, record, read: storedRecord, before: row }
     await tx.editRow(table, id, toRow(record, row))
     await updateRelatedRecords?.(tx, storedRecord, record)

@@ -25,7 +25,7 @@ export function parseRecord(data: unknown): StoredRecord | undefined {
   return isRecord(record) ? record : undefined
 }
 
-/** Values in place of a missing identifier. Records that have the same one aren't the same record. */
+/** Matches placeholders for a missing identifier. Two records with the same placeholder aren't the same record. */
 const EMPTY_ID_PATTERN = /^\s*(null|undefined|0|-1)?\s*$/i
 
 export function getServerId({ id }: StoredRecord): string | number | undefined {
@@ -34,8 +34,8 @@ export function getServerId({ id }: StoredRecord): string | number | undefined {
 }
 
 /**
- * Adds pictures and other values that only the device has to the server's record. Returns the same object if there are
- * none.
+ * Completes the server's record with pictures and other values that only this device has. Returns the same object if
+ * there are none.
  */
 export function addPreservedFields(
   table: BusinessTableName,

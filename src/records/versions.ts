@@ -9,7 +9,7 @@ const NUMBER_PATTERN = /^-?(0|[1-9]\d*)(\.\d+)?$/
 
 const isEmptyValue = (value: unknown) => isBlank(value) || (Array.isArray(value) && !value.length)
 
-/** JavaScript rounds large numbers, so different identifiers would seem equal. */
+/** Excludes large numbers: JavaScript rounds them, so different identifiers would seem equal. */
 const isExactNumber = (text: string) =>
   NUMBER_PATTERN.test(text) && Math.abs(Number(text)) <= Number.MAX_SAFE_INTEGER
 

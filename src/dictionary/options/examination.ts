@@ -20,7 +20,7 @@ export const examinationOptions = {
   linbajieList: createOptions('1 未触及', '2 锁骨上', '3 腋窝', '4 其他'),
   /** Barrel chest. */
   lungChst: serverOnlyOptions,
-  /** Breath sounds, also used for the result of an ECG. */
+  /** Whether a finding is normal: breath sounds, the fundus of the eye, or an ECG. */
   yanliList: createOptions('1 正常', '2 异常'),
   /** Rales. */
   luoyinList: createOptions('1 无', '2 干罗音', '3 湿罗音', '4 其他'),

@@ -1,6 +1,6 @@
 import { createOptions } from './option'
 
-/** Options for the visits of all chronic diseases. */
+/** Options that several kinds of visits share. */
 export const followUpOptions = {
   /** Whether the visit took place at the clinic, at home or by phone. */
   sfTypeList: createOptions('1 门诊', '2 家庭', '3 电话'),

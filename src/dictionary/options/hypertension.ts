@@ -19,7 +19,7 @@ export const hypertensionOptions = {
   sfFamList: createOptions('1 无', '2 高血压', '3 糖尿病', '4 冠心病', '5 脑卒中', '6 拒答', '7 其他'),
   /** Where the resident is usually treated. */
   sfSeedoctorList: createOptions('1 本院', '2 其他一级医院', '3 本区二、三级医院', '4 其他'),
-  /** Whether residents can care for themselves. */
+  /** How much help the resident needs in daily life. */
   sfCareList: createOptions('1 完全自理', '2 部分自理', '3 完全不能自理'),
   isOrNot: serverOnlyOptions,
 }

@@ -8,8 +8,8 @@ export const lifestyleOptions = {
   /** How often the resident drinks alcohol. */
   drinkStatus: createOptions('1 从不', '2 偶尔', '3 经常', '4 每天'),
   /**
-   * How often the resident drinks alcohol, in the special archive for hypertension. "21" and "22" are more precise than
-   * "2".
+   * How often the resident drinks alcohol, in the special archive for hypertension. A second digit makes a code more
+   * precise: "21" belongs to "2".
    */
   sfDringList: createOptions(
     '0 已戒酒',
@@ -44,7 +44,8 @@ export const lifestyleOptions = {
   /** How often the resident exercises. */
   exerciseRate: createOptions('1 每天', '2 每周一次以上', '3 偶尔', '4 不锻炼'),
   /**
-   * How often the resident exercises, in the special archive for hypertension. "21" to "23" are more precise than "2".
+   * How often the resident exercises, in the special archive for hypertension. A second digit makes a code more precise:
+   * "21" belongs to "2".
    */
   sfWorkList: createOptions(
     '1 每天',

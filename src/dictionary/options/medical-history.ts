@@ -19,7 +19,10 @@ function createFamilyHistoryOptions(relativeCode: string): OptionItem[] {
   return createOptions(...FAMILY_DISEASES.map((disease) => `${relativeCode}${disease}` as const))
 }
 
-/** The first two digits of a code are the type of history, because all types are stored in one list. */
+/**
+ * The first two digits of a code are the type of history, such as "03" for operations. Only the built-in drug allergies have simple
+ * codes.
+ */
 export const medicalHistoryOptions = {
   /** Past illnesses. */
   sfJwsList: createOptions('0201 无', '02 有'),

@@ -1,4 +1,4 @@
-/** An option of a form. Its code is a text, because "0201" and "201" are different codes. */
+/** An option of a form. Its `value` is a text, because "0201" and "201" are different codes. */
 export interface OptionItem {
   text: string
   value: string

@@ -1,4 +1,5 @@
-export interface ConstitutionFindings {
+/** A part of the examination in traditional Chinese medicine, such as the tongue. */
+export interface ExaminationAspect {
   label: string
   /** The typical finding for each constitution. */
   titleml: { label: string; diagnosis: string }[]
@@ -7,7 +8,7 @@ export interface ConstitutionFindings {
 type FindingsRow = [constitution: string, ...aspects: [string, string, string, string, string, string]]
 
 const FINDINGS_BY_CONSTITUTION: FindingsRow[] = [
-  // Constitution, appearance, tongue, tongue coating, voice and smell, complaints, pulse
+  // Columns: constitution, appearance, tongue, tongue coating, voice and smell, complaints, pulse
   ['平和质', '面色红润有光泽', '舌色淡红', '苔薄白', '语声平和', '二便正常', '脉和缓有力'],
   ['气虚质', '面色萎黄，神疲', '舌淡红，有齿痕', '苔薄白', '语声低弱', '排便无力', '脉虚弱'],
   ['阳虚质', '面色苍白', '舌淡胖嫩', '苔白滑', '语声低微', '大便稀溏，小便清长', '脉沉迟'],
@@ -19,14 +20,14 @@ const FINDINGS_BY_CONSTITUTION: FindingsRow[] = [
   ['特禀质', '皮肤易起风团', '舌淡红', '苔薄白', '鼻塞，易打喷嚏', '接触过敏原后腹泻', '脉浮'],
 ]
 
-function createAspect(label: string, column: 1 | 2 | 3 | 4 | 5 | 6): ConstitutionFindings {
+function createAspect(label: string, column: 1 | 2 | 3 | 4 | 5 | 6): ExaminationAspect {
   return {
     label,
     titleml: FINDINGS_BY_CONSTITUTION.map((row) => ({ label: row[0], diagnosis: row[column] })),
   }
 }
 
-/** Typical findings for each constitution, which fill the fields with the same keys. */
+/** Typical findings for each constitution, by the key of the field that they fill. */
 export const tcmConsultation = {
   visit: createAspect('望', 1),
   tongue: createAspect('舌', 2),

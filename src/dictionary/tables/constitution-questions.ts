@@ -2,9 +2,9 @@
 export interface QuestionCell {
   /** 1 for the question, 2 to 6 for its answers. The score of an answer is its `id` minus 1. */
   id: number
-  /** Key of the record for the answer's text. */
+  /** Key under which the record stores the answer's text. */
   type: string
-  /** Key of the record for the answer's score. */
+  /** Key under which the record stores the answer's score. */
   flag?: string
   title: string
   subtitle: string
@@ -21,6 +21,7 @@ export const headerList = [
   { id: 6, title: '总是', subtitle: '(非常/每天)', width: '14%' },
 ]
 
+/** `answers` replace the answers in `headerList`. */
 type Question = [field: string, text: string, answers?: [string, string, string, string, string]]
 
 /** Doctors read the questions to elderly residents, so the words must be simple. */
@@ -87,7 +88,12 @@ export const questionList: QuestionCell[][] = QUESTIONS.map(([field, text, answe
   headerList.map((column) => {
     const type = `${field}Result`
     if (column.id === 1) return { ...column, type, title: `(${i + 1})${text}` }
-    const answer = answers?.[column.id - 2]
-    return { ...column, type, flag: `${field}Score`, ...(answer && { title: answer, desc: answer }) }
+    const answerText = answers?.[column.id - 2]
+    return {
+      ...column,
+      type,
+      flag: `${field}Score`,
+      ...(answerText && { title: answerText, desc: answerText }),
+    }
   }),
 )

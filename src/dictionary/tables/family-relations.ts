@@ -25,7 +25,7 @@ export const relationshipList: readonly RelationGroup[] = [
 
 const relationNames = new Map(
   relationshipList
-    .flatMap(({ children, ...head }) => [head, ...children])
+    .flatMap(({ children, ...group }) => [group, ...children])
     .map(({ value, text }) => [value, text]),
 )
 

@@ -1,4 +1,7 @@
-/** Names, badges and badge colours of the population classes. The server replaces all except the colours. */
+/**
+ * Names, badges and badge colours of the population classes. The server's dictionary replaces the names, and all badges
+ * except those of chronic diseases.
+ */
 export const populationClasses = {
   /** Names by code. */
   spopClassMap: {} as Record<string, string>,

@@ -1,6 +1,6 @@
 /**
- * One of five activities in the self-care assessment of elderly residents. The doctor selects a level for each of them,
- * and their scores are added up.
+ * One of five activities in the self-care assessment of elderly residents. The doctor selects a level for each activity,
+ * and the scores of the levels are added up.
  */
 export interface SelfCareActivity {
   value: string

@@ -1,5 +1,5 @@
 /** Filter conditions as SQL, both for the rows of a page and for their total number. */
-import { nameToLikePattern, toLikePattern } from '@/common/text'
+import { escapeLikeWildcards, nameToLikePattern } from '@/common/text'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { SqlInput } from '@/platform'
 
@@ -36,7 +36,7 @@ const buildLikeCondition = (column: string, pattern: string): FilterCondition =>
 })
 
 export const filterByText = (column: string, text: string): FilterCondition =>
-  buildLikeCondition(column, toLikePattern(text))
+  buildLikeCondition(column, escapeLikeWildcards(text))
 export const filterByName = (column: string, name: string): FilterCondition =>
   buildLikeCondition(column, nameToLikePattern(name))
 

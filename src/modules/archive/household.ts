@@ -12,7 +12,7 @@ import { platform } from '@/platform'
 import { createEmptyTexts } from '@/records/blank'
 import {
   buildFamilySignMembersText,
-  CHANGED_LOCALLY,
+  CHANGED_LOCALLY_STATE,
   HEAD_OF_HOUSEHOLD_CODE,
   HOUSEHOLD_HEAD_CONDITION,
   HOUSEHOLD_MEMBER_CONDITION,
@@ -55,8 +55,8 @@ function createHousehold(archive: StoredRecord): StoredRecord {
     drnkWater: archive.drnkWater ?? '',
     poultryCorral: archive.poultryCorral ?? '',
     toiletType: archive.toilet ?? '',
-    infoModStat: CHANGED_LOCALLY,
-    modState: CHANGED_LOCALLY,
+    infoModStat: CHANGED_LOCALLY_STATE,
+    modState: CHANGED_LOCALLY_STATE,
     familyMemberList: [
       {
         residentName,
@@ -65,7 +65,7 @@ function createHousehold(archive: StoredRecord): StoredRecord {
         infoNum,
         relationship: HEAD_OF_HOUSEHOLD_CODE,
         relationshipName: HEAD_OF_HOUSEHOLD_CODE,
-        modState: CHANGED_LOCALLY,
+        modState: CHANGED_LOCALLY_STATE,
       },
     ],
     contractFormList: [],

@@ -10,7 +10,7 @@ import {
   type FamilyMember,
   type Household,
   mapLinesToMembers,
-  setHouseholdHead,
+  withHouseholdHead,
 } from '@/records/household'
 import { saveCorrectedName } from '@/records/people'
 import { parseRecord, type StoredRecord } from '@/records/stored'
@@ -396,9 +396,9 @@ it.each([
   { head: { certNumId: '110119194803150158' }, relations: ['', '22', '41'] },
 ])('marks only the new head as the head of the household', ({ head, relations }) => {
   const { familyMemberList } = createHousehold()
-  const members = setHouseholdHead(familyMemberList, head.certNumId)
+  const members = withHouseholdHead(familyMemberList, head.certNumId)
   expect(members.map(({ relationship }) => relationship)).toEqual(relations)
-  expect(setHouseholdHead(members, LI.certNumId, familyMemberList)).toEqual(familyMemberList)
+  expect(withHouseholdHead(members, LI.certNumId, familyMemberList)).toEqual(familyMemberList)
 })
 
 it.each<[what: string, visits: [month: number, visitEffect: string][], status: string | undefined]>([

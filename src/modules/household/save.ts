@@ -4,7 +4,7 @@ import { FORM_LOST_REASON } from '@/database/recovery'
 import type { TableRow } from '@/database/schema'
 import {
   buildFamilySignMembersText,
-  CHANGED_LOCALLY,
+  CHANGED_LOCALLY_STATE,
   type Household,
   parseHousehold,
   resolveFamilyContractLatestTermEndTimestamp,
@@ -48,9 +48,12 @@ function markAsChanged(household: Household): Household {
   const now = Math.max(Date.now(), (parseTime(household.updateTime, 'local') ?? 0) + 1000)
   return {
     ...household,
-    infoModStat: CHANGED_LOCALLY,
+    infoModStat: CHANGED_LOCALLY_STATE,
     handeTime: formatTime(now),
-    familyMemberList: household.familyMemberList.map((member) => ({ ...member, modState: CHANGED_LOCALLY })),
+    familyMemberList: household.familyMemberList.map((member) => ({
+      ...member,
+      modState: CHANGED_LOCALLY_STATE,
+    })),
   }
 }
 
