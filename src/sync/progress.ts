@@ -4,7 +4,7 @@ import { reactive } from 'vue'
 export interface SyncStep {
   title: string
   state: 'waiting' | 'running' | 'done' | 'failed'
-  /** The result, in words for the doctor. */
+  /** The result, shown to the doctor. */
   text: string
   /** A hint for the doctor, although the step has succeeded. */
   note?: string

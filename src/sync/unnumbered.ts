@@ -41,14 +41,14 @@ export async function requeueHeadsWithoutHouseNumber(): Promise<{ id: number }[]
   // Some servers accept households without a house number.
   if (getSetOptions().houseNumCheck === false) return []
   const memberArchives = await sqlModel<{ id: number; data: string }>(MEMBERS_WITHOUT_HOUSE_NUMBER_SQL)
-  const heads = memberArchives
+  const headArchives = memberArchives
     .filter(({ data }) => parseRecord(data)?.householderRel === 'y')
     .map(({ id }) => ({ id }))
   await runQueuedSqliteWriteStatement(
     // Skips archives that were edited, because they are queued already.
     `UPDATE profile SET uploadStatus = '未上传', serverData = data, reason = ?
      WHERE uploadStatus = '已上传' AND id ${IN_LIST}`,
-    [DOUBT_REASONS.unnumbered, heads.map(({ id }) => id)],
+    [DOUBT_REASONS.unnumbered, headArchives.map(({ id }) => id)],
   )
-  return heads
+  return headArchives
 }

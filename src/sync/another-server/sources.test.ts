@@ -19,7 +19,7 @@ it.each([
   ['https://home.example/his', false],
   ['http://home.example:8080/his', false],
   ['http://', false],
-])('accepts %s as a source of the records: %s', (typed, expected) => {
+])('tells whether records came from %s: %s', (typed, expected) => {
   expect(isSourceOfRecords(typed)).toBe(expected)
 })
 

@@ -81,7 +81,7 @@ export function overwriteFamilyFileWithServerMembers(row: LocalRow, server: Stor
   )
 }
 
-export const getKeepRowKey = ({ id }: Pick<LocalRow, 'id'>) => `keep-row-${id}`
+export const getKeepChoiceKey = ({ id }: Pick<LocalRow, 'id'>) => `keep-row-${id}`
 
 /**
  * Keeps the selected household, or the suggested one if `key` matches none. The others are soft-deleted, so they can be
@@ -91,7 +91,7 @@ export async function executeFamilyFileDedupeResolution(
   { memberRows, suggestedKeepRow }: DuplicateHouseholdConflict,
   key?: string,
 ): Promise<boolean> {
-  const keptRow = memberRows.find((row) => getKeepRowKey(row) === key) ?? suggestedKeepRow
+  const keptRow = memberRows.find((row) => getKeepChoiceKey(row) === key) ?? suggestedKeepRow
   const deletedIds = memberRows.filter(({ id }) => id !== keptRow.id).map(({ id }) => id)
   const journalNote = { action: 'overwrite', table: 'familyFile', keptId: keptRow.id } as const
   const areDeleted = await trySave(

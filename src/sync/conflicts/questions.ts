@@ -4,7 +4,7 @@ import { parseRecord } from '@/records/stored'
 import type { DuplicateHouseholdConflict, StoredHouseholdRow } from '../merge/duplicates'
 import { countMembers } from '../merge/households'
 import type { MemberShrinkConflict } from '../merge/types'
-import { getKeepRowKey } from './decisions'
+import { getKeepChoiceKey } from './decisions'
 import type { SyncConflict } from './types'
 
 export const FAMILY_MEMBER_SHRINK_CHOICE_KEEP_LOCAL = 'keep-local'
@@ -55,7 +55,7 @@ export function describeDuplicateHouseholds(
       .flatMap((other) => getMembers(other.data) ?? [])
     const missingNames = resolveFamilyMemberMissingNames(otherMembers, getMembers(row.data))
     return {
-      key: getKeepRowKey(row),
+      key: getKeepChoiceKey(row),
       label: `保留该档案（${memberCount < 0 ? '成员数未知' : `${memberCount}人`}·${row.uploadStatus || '状态未知'}）`,
       tip: missingNames && `移除：${missingNames}`,
     }

@@ -10,7 +10,7 @@ const PARALLEL_REQUEST_LIMIT = 2
  * block the screen.
  */
 const PENDING_PAGE_LIMIT = 4
-const ATTEMPT_LIMIT = 3
+const PAGE_ATTEMPT_LIMIT = 3
 const PAGE_TIMEOUT_MS = 30_000
 const PAUSE_AFTER_REFUSAL_MS = 1_500
 const PAUSE_AFTER_FAILURE_MS = 2_000
@@ -35,7 +35,7 @@ async function fetchPage(server: Server, path: string, current: number): Promise
       failure = error
     }
     console.warn(`第 ${current} 页第 ${attempt} 次下载失败`, path, failure)
-    if (attempt === ATTEMPT_LIMIT) throw failure
+    if (attempt === PAGE_ATTEMPT_LIMIT) throw failure
     await pause(pauseMs)
   }
 }

@@ -1,4 +1,3 @@
-/** Compares downloaded values with stored ones. */
 import { isBlank } from '@/common/values'
 
 type ObjectOrArray = Record<string, unknown>

@@ -76,6 +76,7 @@ const HOUSEHOLD_KEY_GETTERS: ((row: StoredHouseholdRow) => string)[] = [
   ({ headCertNum }) => normalizeIdNumber(headCertNum),
 ]
 
+/** Returns a function that tells whether the server still has the household of a row. */
 const createOnServerCheck = (isDeletedOnServer: IsDeletedOnServer) => (row: StoredHouseholdRow) =>
   !isBlank(row.itemId) && !isDeletedOnServer(row)
 

@@ -77,5 +77,5 @@ export function getLinkKey({ linkKey }: SyncedTable, row: ColumnValues): string 
 }
 
 /** Returns the key of a record that has no server identifier yet, such as resident and day. */
-export const getOccasionKey = (entry: SyncedTable, row: ColumnValues): string | undefined =>
+export const getKeyWithoutServerId = (entry: SyncedTable, row: ColumnValues): string | undefined =>
   entry.linkKey ? getLinkKey(entry, row) : getLookupKeys(entry, row).at(-1)?.key

@@ -14,7 +14,7 @@ import { toColumns } from '../download/to-rows'
 import { matchesAttempt, type UploadAttempt } from '../unanswered'
 import { sameVal } from './compare'
 import { findUnchangedRows } from './digest'
-import { getLinkKey, getLookupKeys, getOccasionKey, haveDifferentResidents } from './keys'
+import { getKeyWithoutServerId, getLinkKey, getLookupKeys, haveDifferentResidents } from './keys'
 import type { IsDeletedOnServer } from './seen'
 import type { LocalRow, LocalRowWithStatus, ServerRow, SyncedTable } from './types'
 
@@ -184,17 +184,17 @@ async function linkUnansweredUploads(
   const candidates = attempts.flatMap((attempt) => {
     const row = rowsWithoutId.find(({ id }) => id === attempt.id)
     return row
-      ? { attempt, occasion: getOccasionKey(entry, { ...row, ...toColumns(table, attempt.sent) }) }
+      ? { attempt, key: getKeyWithoutServerId(entry, { ...row, ...toColumns(table, attempt.sent) }) }
       : []
   })
   const serverIds = new Map<number, unknown>()
   for (const record of records) {
     if (isBlank(record.itemId)) continue
-    const recordOccasion = getOccasionKey(entry, record)
+    const recordKey = getKeyWithoutServerId(entry, record)
     const serverRecord = parseRecord(record.data) ?? {}
     const match = candidates.find(
-      ({ attempt, occasion }) =>
-        occasion === recordOccasion && !serverIds.has(attempt.id) && matchesAttempt(attempt, serverRecord),
+      ({ attempt, key }) =>
+        key === recordKey && !serverIds.has(attempt.id) && matchesAttempt(attempt, serverRecord),
     )
     if (match) serverIds.set(match.attempt.id, record.itemId)
   }

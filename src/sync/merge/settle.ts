@@ -91,7 +91,7 @@ function mergeUnsentRow(
   const itemId = isBlank(record.itemId) ? localRow.itemId : record.itemId
   const localRecord = parseRecord(localRow.data)
   const downloadedRecord = parseRecord(record.data)
-  // Keeps an unreadable record, because it may have unsent changes.
+  // If either version is unreadable, the local one stays, because it may have unsent changes.
   if (!localRecord || !downloadedRecord) return { itemId }
   const lastServerRecord = parseRecord(localRow.serverData)
   const serverRecord = addPreservedFields(table, downloadedRecord, lastServerRecord ?? {})

@@ -15,7 +15,7 @@ export interface ReferenceRequest {
   timeout?: number
   /** Saves the data. Returns false if there was none, and keeps the earlier data. */
   keep(data: unknown, server: Server): boolean | Promise<boolean>
-  /** Texts of toasts. The list of steps shows every result, too. */
+  /** Toasts that show the result, in addition to the list of steps. */
   toasts: {
     done?: string
     refused?(reply: ServerReply, reason: string): string
