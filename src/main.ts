@@ -72,7 +72,7 @@ async function start(): Promise<void> {
   app.mount('#app')
 
   // Opens the database in the background, so that the first page appears at once.
-  const databaseOpening = prepareDatabase().then(() => true, reportDatabaseOpenFailure)
+  const isDatabaseReady = prepareDatabase().then(() => true, reportDatabaseOpenFailure)
 
   await readSystemInfo()
   await platform.navigation.relaunch(getFirstPage())
@@ -93,7 +93,7 @@ async function start(): Promise<void> {
   void requestPersistentStorage()
   // Vite's development server has no service worker that could store the application.
   if (import.meta.env.PROD) void storeForOfflineOrWarn()
-  if (await databaseOpening) {
+  if (await isDatabaseReady) {
     await restoreWronglyRevertedRowsToUploaded()
     await initAuditLogSystem()
     offerLostRecords()

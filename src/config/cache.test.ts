@@ -32,7 +32,7 @@ it('reads and writes known keys through their reader, and other keys directly', 
   ])
 })
 
-it('returns a value that other code has stored only after an invalidation', () => {
+it('keeps the cached value until it is invalidated, even if other code has stored a new one', () => {
   getSysWebUrl()
   platform.storage.set('sysWebUrl', 'http://b')
   expect(getSysWebUrl()).toBe('')

@@ -53,7 +53,7 @@ export function setCachedConfig<K extends string, V extends ConfigValue<K>>(key:
   return value
 }
 
-/** Returns true if the value was written. Known keys are written only if their value has changed. */
+/** Returns true if the value was written. A cached value is written only if it has changed. */
 export function syncConfigToStorage<K extends string>(key: K, value: ConfigValue<K>): boolean {
   return readerByKey.get(key)?.setIfChanged(value) ?? writeUncachedKey(key, value)
 }
@@ -78,15 +78,17 @@ export function invalidateBigDataCache(key?: string): void {
 }
 
 export function getConfigCacheStats() {
-  const keys = Object.fromEntries([...readerByKey].map(([key, cachedReader]) => [key, cachedReader.stats()]))
+  const statsByKey = Object.fromEntries(
+    [...readerByKey].map(([key, cachedReader]) => [key, cachedReader.stats()]),
+  )
   const sumReaderStats = (count: '真实同步读' | '命中缓存') =>
-    Object.values(keys).reduce((total, stats) => total + stats[count], 0)
+    Object.values(statsByKey).reduce((total, stats) => total + stats[count], 0)
   const totalReads = sumReaderStats('真实同步读')
   const totalHits = sumReaderStats('命中缓存')
   return {
     真实同步读: totalReads,
     命中缓存: totalHits,
     命中率: Math.round((totalHits / (totalReads + totalHits || 1)) * 100),
-    keys,
+    keys: statsByKey,
   }
 }

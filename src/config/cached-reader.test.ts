@@ -29,14 +29,14 @@ it('reads the storage again after a minute, and parses the text only if it has c
   platform.storage.set('options', '{"a":1}')
   const read = createCachedReader<{ a?: number }>('options', { fallback: {} })
   const parse = vi.spyOn(JSON, 'parse')
-  const first = read()
+  const firstValue = read()
 
   vi.advanceTimersByTime(59_999)
-  expect(read()).toBe(first)
+  expect(read()).toBe(firstValue)
   expect(read.stats()).toMatchObject({ 真实同步读: 1, 命中缓存: 1 })
 
   vi.advanceTimersByTime(1)
-  expect(read()).toBe(first)
+  expect(read()).toBe(firstValue)
   expect(read.stats()).toMatchObject({ 真实同步读: 2 })
   expect(parse).toHaveBeenCalledTimes(1)
 

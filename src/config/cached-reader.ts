@@ -11,7 +11,7 @@ export const BIG_DATA_TTL_MS = 300_000
 export interface ReaderOptions<T> {
   /** "raw" returns the stored text without parsing it. */
   mode?: 'json' | 'raw'
-  /** Used if the stored value is missing, empty or unreadable. */
+  /** Returned if the stored value is missing, empty or unreadable. */
   fallback: T
   ttl?: number
 }
@@ -54,7 +54,7 @@ export function createCachedReader<T>(
   let cacheHits = 0
   let lastReadMs = 0
 
-  function parseStored(stored: unknown): T {
+  function parseStoredValue(stored: unknown): T {
     if (isBlank(stored)) return cloneFallback()
     if (mode === 'raw' || typeof stored !== 'string') return stored as T
     if (!stored.trim()) return cloneFallback()
@@ -99,7 +99,7 @@ export function createCachedReader<T>(
       lastReadMs = Math.round((performance.now() - startTime) * 100) / 100
       const text = typeof storedValue === 'string' ? storedValue : undefined
       const hasChanged = text === undefined ? storedValue !== cachedValue : text !== cachedText
-      if (!isInitialized || hasChanged) updateCache(parseStored(storedValue), text)
+      if (!isInitialized || hasChanged) updateCache(parseStoredValue(storedValue), text)
     } catch (error) {
       console.warn(`配置 ${key} 读取失败`, error)
     }

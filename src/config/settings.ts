@@ -25,7 +25,7 @@ interface SettingDefinition {
   choices?: Readonly<Record<string, string>>
 }
 
-/** `systolicPress1` and `diastolicPress1` apply to elderly residents. */
+/** In mmHg and mmol/l. `systolicPress1` and `diastolicPress1` apply to elderly residents. */
 interface FollowupClassLimits {
   value?: unknown
   systolicPress?: unknown
@@ -86,7 +86,8 @@ export const SETTINGS = {
   /** Limits from which a visit counts as unsatisfactory. */
   followupClass: { default: {} as FollowupClassLimits },
   /**
-   * The region of the delivery address in dietary orders, which the platform requires beside the resident's own address.
+   * The region of the delivery address in dietary orders. The dietary platform requires it beside the resident's own
+   * address.
    */
   dietaryOrderAddress: { default: {} as { province?: string; city?: string; district?: string; street?: string } },
   /** The server's own versions of these questionnaires. */
@@ -101,11 +102,15 @@ type WidenLiteral<Value> = Value extends boolean ? boolean : Value extends strin
 
 export type SettingValues = { [Name in SettingName]?: WidenLiteral<(typeof SETTINGS)[Name]['default']> }
 
-/** From this age on, residents are asked whether they can look after themselves, and about their constitution. */
+/**
+ * Returns the age from which residents count as elderly. Only they have constitution records and certain check-up
+ * questions.
+ */
 export const getElderlyAge = ({ oldMenTcm }: SettingValues): number => Number(oldMenTcm?.oldMenAge) || 65
 
 /**
- * The name of a setting, the switch of a setting that also has limits, or an entry of the server's option configuration.
+ * A setting, or its `value` if it also has limits. Entries of the server's option configuration begin with
+ * `appOptionConfig`.
  */
 export type SettingPath = SettingName | `${SettingName | `appOptionConfig.${string}`}.value`
 

@@ -94,7 +94,7 @@ it.each([
   })
 })
 
-it('truncates a batch that is too large, but only splits one of the journal', async () => {
+it('truncates a batch that is too large, but splits one of the journal instead', async () => {
   const line = `"${'病'.repeat(20_000)}"`
   for (let i = 0; i < 6; i++) {
     fileLogger.writeRawLine('jsheap-', line)
@@ -131,7 +131,7 @@ it('starts a new file when one is full, keeps four older ones, and reads the new
   ])
 })
 
-it('continues a full file if the older ones can’t be moved on a full device', async () => {
+it('appends to a full file if the older ones can’t be moved on a full device', async () => {
   for (const name of ['', '.1'])
     documents.set(`applog/journal-2026-05-01${name}.log`, 'old'.padEnd(1_048_570))
   vi.spyOn(platform.files, 'move').mockRejectedValueOnce(new Error('full'))

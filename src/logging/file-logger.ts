@@ -62,8 +62,8 @@ function splitBatch(lines: string[]): string[] {
 
 function truncateBatch(text: string): string {
   if (getByteLength(text) <= MAX_BATCH_BYTES) return text
-  const { read } = new TextEncoder().encodeInto(text, new Uint8Array(MAX_BATCH_BYTES))
-  return `${text.slice(0, read)}\n${buildTruncationNote(MAX_BATCH_BYTES)}`
+  const { read: fittingLength } = new TextEncoder().encodeInto(text, new Uint8Array(MAX_BATCH_BYTES))
+  return `${text.slice(0, fittingLength)}\n${buildTruncationNote(MAX_BATCH_BYTES)}`
 }
 
 async function writeBatch(prefix: string, lines: string[]): Promise<void> {

@@ -24,7 +24,7 @@ it.each([
     make: (i: number) => createEntry('info', [`${'x'.repeat(120)}${i}`]),
   },
   { what: 'no key', count: 60, make: () => createEntry('info') },
-  { what: 'no key but the level of errors', count: 120, make: () => createEntry('error') },
+  { what: 'no key, but the level "error"', count: 120, make: () => createEntry('error') },
 ])('admits $count entries at once with $what', ({ count, make }) => {
   expect(countAdmitted(130, make)).toBe(count)
 })

@@ -8,6 +8,7 @@ import { platform } from '@/platform'
 const LOG_DIR = 'applog'
 const LOG_EXT = '.log'
 const MAX_FILE_SIZE = 1_048_576
+/** Files per day and prefix, including the current one. */
 const MAX_ROLLS = 5
 const RETENTION_DAYS = 30
 const APPEND_TIMEOUT_MS = 5_000
@@ -41,8 +42,8 @@ const utf8Encoder = new TextEncoder()
 export const getByteLength = (text: string) => utf8Encoder.encode(text).length
 
 /**
- * Renames the day's files to make room for a new one. Stops at the first file that can't be moved, because the next one
- * would overwrite it.
+ * Renames the day's files to make room for a new one, and deletes the oldest. Stops at the first file that can't be
+ * moved, because the next one would overwrite it.
  */
 async function shiftOlderFiles(prefix: string): Promise<void> {
   const getPath = (number: number) => getLogPath(getLogFileName(prefix, number))

@@ -28,7 +28,7 @@ function shortenTexts(extra: unknown): unknown {
   return Object.fromEntries(Object.entries(extra).map(([name, value]) => [name, shortenText(value)]))
 }
 
-/** Formats one line of a log file. The keys are those that readers of the logs expect. */
+/** Formats one line of a log file. Tools that read the logs expect these keys. */
 export function formatLine(level: string, tag: string, message: unknown, extra?: unknown): string {
   const line = {
     t: formatCurrentTime(),

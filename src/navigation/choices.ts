@@ -12,7 +12,7 @@ export function askUnsavedChanges(subject?: string): Promise<'primary' | 'second
     tip: subject ? `打开${subject}` : '先保存修改，再离开当前页',
     tone: 'primary',
   } as const
-  const dropOption = {
+  const discardOption = {
     answer: 'secondary',
     label: '放弃修改',
     tip: '不保存，直接离开',
@@ -24,7 +24,7 @@ export function askUnsavedChanges(subject?: string): Promise<'primary' | 'second
     content: subject
       ? `${subject}还没有保存，离开后将丢失，请选择操作方式`
       : '离开当前页面将丢失这些修改，请选择操作方式',
-    options: [saveOption, dropOption],
+    options: [saveOption, discardOption],
   })
 }
 

@@ -1,6 +1,6 @@
 /**
- * Knows which resident's record each open page shows. Pages report it when they open a record or switch to another one.
- * The header, its menus and the titles follow.
+ * Stores which resident's record each open page shows. Pages report it when they open a record or switch to another one.
+ * The header, its menus and the titles depend on it.
  */
 import { shallowReactive } from 'vue'
 import { isSameIdNumber } from '@/common/id-card'
@@ -14,7 +14,7 @@ interface ShownRecord {
   certNum?: string
   /** What the doctor does with the record: "edit" or "create". By default, the `type` with which the page was opened. */
   type?: string
-  /** The module from which the doctor came. Only for pages that don't belong to a module. */
+  /** The module from which the doctor came. Used only for pages that don't belong to a module. */
   moduleId?: string
 }
 
@@ -96,7 +96,7 @@ export async function returnToPage({ key }: OpenPage): Promise<boolean> {
   return isTopPage({ key })
 }
 
-/** Returns the open page with this route and this resident. */
+/** Returns the topmost page that has this route and shows this resident. */
 export const findOpenPage = (route: string, certNum: string): OpenPage | undefined =>
   platform.navigation
     .pages()

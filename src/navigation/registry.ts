@@ -12,7 +12,7 @@ export const SETTINGS_PAGE = '/pages/system/set/index'
 export const WEB_VIEW_PAGE = '/pages/system/webview/index'
 /** Tests a spirometer. Opened from the debug tools in the header. */
 export const SPIROMETER_TEST_PAGE = '/pages/demo/fang/copdBleTest'
-/** An empty page on which the search for memory leaks starts. */
+/** An empty first page, for tracking down memory leaks. */
 export const BLANK_PAGE = '/pages/demo/debug/blank-leak-probe'
 export const NOT_FOUND_PAGE = '/pages/error/404'
 

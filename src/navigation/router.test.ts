@@ -4,9 +4,9 @@ import { installTestPlatform } from '@/platform/testing'
 import { goBack, toLevel1 } from './router'
 import { initInterceptor, installNavigateToHardCap, installRelaunchBack } from './stack-rules'
 
-const LIST = '/pages/demo/followList/recordList'
-const FAMILY_LIST = 'pages/demo/fang/familyList'
-const FAMILY = 'pages/demo/fang/familyInfo'
+const LIST_PAGE = '/pages/demo/followList/recordList'
+const FAMILY_LIST_PAGE = 'pages/demo/fang/familyList'
+const FAMILY_PAGE = 'pages/demo/fang/familyInfo'
 
 vi.spyOn(console, 'warn').mockImplementation(() => {})
 beforeEach(() => void installTestPlatform())
@@ -21,14 +21,19 @@ const getOpenPageNames = () =>
     .join(' ')
 
 it.each([
-  ['goes back to it if it is still open', ['home', LIST.slice(1), 'info'], 'navigateTo', 'home recordList'],
+  [
+    'goes back to it if it is still open',
+    ['home', LIST_PAGE.slice(1), 'info'],
+    'navigateTo',
+    'home recordList',
+  ],
   ['puts it on top of other pages', ['home', 'info', 'family'], 'navigateTo', 'home info family recordList'],
-  ['does nothing if it is already on top', ['home', LIST.slice(1)], 'navigateTo', 'home recordList'],
+  ['does nothing if it is already on top', ['home', LIST_PAGE.slice(1)], 'navigateTo', 'home recordList'],
   ['closes all pages if five are open', ['a', 'b', 'c', 'd', 'e'], 'navigateTo', 'recordList'],
-  ['replaces the top page on request', [LIST.slice(1), 'info'], 'redirectTo', 'recordList recordList'],
+  ['replaces the top page on request', [LIST_PAGE.slice(1), 'info'], 'redirectTo', 'recordList recordList'],
 ] as const)('opening a list page %s', async (_what, open, mode, expected) => {
   await openPages(...open)
-  await toLevel1(`${LIST}?type=nav`, mode)
+  await toLevel1(`${LIST_PAGE}?type=nav`, mode)
   expect(getOpenPageNames()).toBe(expected)
 })
 
@@ -43,11 +48,11 @@ it('replaces the top page instead of opening a tenth one', async () => {
 })
 
 it.each([
-  [['home', FAMILY_LIST, FAMILY], 1, 'familyList'],
-  [['home', FAMILY_LIST, FAMILY], 2, 'home'],
-  [['home', FAMILY_LIST, `${FAMILY}?keepsList=1`], 1, 'home familyList'],
-  [['home', 'info', FAMILY], 1, 'home info'],
-])('going back from %j by %i leaves %s', async (open, delta, expected) => {
+  [['home', FAMILY_LIST_PAGE, FAMILY_PAGE], 1, 'familyList'],
+  [['home', FAMILY_LIST_PAGE, FAMILY_PAGE], 2, 'home'],
+  [['home', FAMILY_LIST_PAGE, `${FAMILY_PAGE}?keepsList=1`], 1, 'home familyList'],
+  [['home', 'info', FAMILY_PAGE], 1, 'home info'],
+])('goes back from %j by %i, which leaves %s open', async (open, delta, expected) => {
   installRelaunchBack()
   await openPages(...open)
   await platform.navigation.back(delta)
@@ -70,11 +75,11 @@ it('shows the error page for an unknown address, and passes other errors on to t
 })
 
 it('reloads the lists after going back, if requested', async () => {
-  const refresh = vi.fn()
-  platform.events.on('refresh', refresh)
+  const onRefresh = vi.fn()
+  platform.events.on('refresh', onRefresh)
   await openPages('home', 'info')
   await goBack()
-  expect(refresh).not.toHaveBeenCalled()
+  expect(onRefresh).not.toHaveBeenCalled()
   await goBack({ needRefresh: true })
-  expect(refresh).toHaveBeenCalledWith({ refresh: true })
+  expect(onRefresh).toHaveBeenCalledWith({ refresh: true })
 })

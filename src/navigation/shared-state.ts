@@ -13,7 +13,7 @@ interface NavigationState {
   navMenuList: readonly MenuModule[]
   /** Read by a check-up page when it opens. */
   navData?: HandedOverRecord
-  /** Opened after the current record is saved. */
+  /** The menu entry that opens after the current record is saved. */
   pendingSwitchAfterSave?: { item: MenuEntry; curPageActive: string }
 }
 

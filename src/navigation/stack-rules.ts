@@ -34,7 +34,7 @@ const reopenListPage: MethodWrapper<NavigationService['back']> = async (back, de
 }
 
 /** Shows the error page for an unknown address. Other errors are passed on to the caller. */
-const showMissingPage: MethodWrapper<NavigationService['open']> = async (open, address, params) => {
+const showNotFoundPage: MethodWrapper<NavigationService['open']> = async (open, address, params) => {
   try {
     await open(address, params)
   } catch (error) {
@@ -52,4 +52,4 @@ export const installRelaunchBack = (): boolean =>
   wrapMethod(platform.navigation, 'back', reopenListPage) !== undefined
 
 export const initInterceptor = (): boolean =>
-  wrapMethod(platform.navigation, 'open', showMissingPage) !== undefined
+  wrapMethod(platform.navigation, 'open', showNotFoundPage) !== undefined

@@ -94,5 +94,5 @@ it('asks about the popups of a page first, starting with the topmost', async () 
   feedback.answers = ['secondary']
   expect([await confirmLeaving(), askedPopups]).toEqual([true, ['services', 'services', 'contract']])
   expect(feedback.questions).toHaveLength(1)
-  for (const end of removeGuards) end()
+  for (const removeGuard of removeGuards) removeGuard()
 })

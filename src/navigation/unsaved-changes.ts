@@ -13,7 +13,7 @@ export interface UnsavedChangesGuard {
   hasUnsavedChanges(): boolean
   /** Returns false if the page can't be saved. The doctor has then been told why. */
   save(): Promise<boolean>
-  /** Discards the changes. Later ones count as unsaved again. */
+  /** Discards the changes. Afterwards only new changes count as unsaved. */
   dropChanges(): void
 }
 
@@ -82,8 +82,8 @@ async function saveOrDropChanges(guard: UnsavedChangesGuard): Promise<boolean> {
   if (answer === 'cancel' || (answer === 'primary' && !(await guard.save()))) return false
   if (answer === 'secondary') guard.dropChanges()
   // Asks again if the remaining changes belong to another form.
-  const isSettled = !guard.hasUnsavedChanges() || guard.subject?.() === subject
-  return isSettled || saveOrDropChanges(guard)
+  const isEverythingAnswered = !guard.hasUnsavedChanges() || guard.subject?.() === subject
+  return isEverythingAnswered || saveOrDropChanges(guard)
 }
 
 /**

@@ -10,12 +10,14 @@ export interface DetailTarget {
 }
 export type DetailResult = DetailTarget | { error: string }
 
+/** Tells a resolver for which resident to find the page. */
 export interface DetailQuery {
   certNum: string
-  /** Asks the doctor a question. The time limit of the look-up is paused meanwhile. */
+  /** Asks the doctor a question, and pauses the time limit of the look-up until the answer. */
   ask<T>(question: () => Promise<T>): Promise<T>
 }
 
+/** Finds the page with a resident's record, or the reason why there is none. */
 export type DetailResolver = (resident: DetailQuery) => Promise<DetailResult>
 
 /** Finds the page for a kind of record. Gets the kind, because several kinds can share a resolver. */

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { parseAddress } from './address'
 
-const record = JSON.stringify({
+const recordJson = JSON.stringify({
   residentName: '张"三" {',
   address: 'A#3 & B? 100%25 \\',
   rows: [{ a: ']}' }],
@@ -12,13 +12,17 @@ it.each([
   ['/pages/a?', '/pages/a', {}],
   ['/pages/a?type=edit&id=5', '/pages/a', { type: 'edit', id: '5' }],
   ['a?data={}&x=1', 'a', { data: '{}', x: '1' }],
-  [`/pages/a?mode=info&data=${record}&index=2`, '/pages/a', { mode: 'info', data: record, index: '2' }],
+  [
+    `/pages/a?mode=info&data=${recordJson}&index=2`,
+    '/pages/a',
+    { mode: 'info', data: recordJson, index: '2' },
+  ],
   [
     '/pages/a?url=https%3A%2F%2Fhost%2F%3F%23%2Flist&title=%E5%BF%83',
     '/pages/a',
     { url: 'https://host/?#/list', title: '心' },
   ],
-  // A name that only looks like JSON, a text that isn't encoded, a value with "=", a parameter without one.
+  // A name that only looks like JSON, a text that isn't encoded, a value with "=", a parameter without a value.
   ['/a?name=[王&half=100%&token=a=b&flag', '/a', { name: '[王', half: '100%', token: 'a=b', flag: '' }],
   ['/a?type=edit&type=&id=1&id=2', '/a', { type: 'edit', id: '2' }],
 ])('parses %s', (address, path, query) => {

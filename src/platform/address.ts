@@ -21,7 +21,7 @@ export function parseAddress(address: string): Address {
     const name = decodeIfPossible(address.slice(position, nameEnd))
     const text = address.slice(nameEnd + 1, pairEnd)
     const value = looksLikeJson(text) ? text : decodeIfPossible(text)
-    // An empty repetition doesn't overwrite an earlier value.
+    // A repeated parameter without a value doesn't overwrite the earlier one.
     if (name && (value || !query.has(name))) query.set(name, value)
     position = pairEnd + 1
   }

@@ -11,8 +11,7 @@ export function createEventEmitter<Payloads>(): EventEmitter<Payloads> {
       return () => listeners.delete(listener)
     },
     emit(name, ...[payload]) {
-      // Loops over a copy, because listeners may remove themselves. An error in one listener doesn't keep the event from
-      // the others.
+      // Loops over a copy, because listeners may remove themselves. If one listener fails, the others still run.
       for (const listener of [...(listenersByEvent.get(name) ?? [])]) {
         try {
           listener(payload as never)

@@ -10,6 +10,6 @@ it.each([
   ],
   ['<html>502</html>', '<html>502</html>'],
   ['', ''],
-])('parses %s', (text, value) => {
+])('parses %s, and leaves long integers and invalid JSON as text', (text, value) => {
   expect(parseExactJson(text)).toEqual(value)
 })

@@ -3,9 +3,9 @@ import { parse } from 'lossless-json'
 const LONG_INTEGER_PATTERN = /([[,:]\s*)(-?\d{16,})(?=\s*[,}\]])/g
 
 /** Leaves integers beyond 2^53 as text: the servers' identifiers have 19 digits, which a number would round. */
-function parseNumber(digits: string): string | number {
-  const number = Number(digits)
-  return Number.isSafeInteger(number) || !/^-?\d+$/.test(digits) ? number : digits
+function parseNumber(numberText: string): string | number {
+  const number = Number(numberText)
+  return Number.isSafeInteger(number) || !/^-?\d+$/.test(numberText) ? number : numberText
 }
 
 /** Parses JSON without rounding long integers. Returns any other text unchanged. */

@@ -12,11 +12,11 @@ export type JsonValue = string | number | boolean | null | JsonValue[] | { [key:
 export interface StorageService {
   /** Returns undefined for a missing key. */
   get(key: string): unknown
-  /** Takes texts and JSON values. Updates the memory at once and the device soon after. */
+  /** Stores a text or a JSON value: in memory at once, and on the device soon after. */
   set(key: string, value: unknown): void
   remove(key: string): void
   keys(): string[]
-  /** Resolves when all changes are stored on the device. */
+  /** Resolves when all changes are stored on the device. Fails if the device refuses them. */
   flush(): Promise<void>
   /** Asks the browser never to delete the application's data to free space. Resolves with true if it agrees. */
   persist(): Promise<boolean>
@@ -46,7 +46,6 @@ export interface DatabaseStructure {
 export interface SqliteService {
   open(name: string, path: string): Promise<void>
   close(name: string): Promise<void>
-  /** Returns the rows that one statement selects. */
   query<T = SqlRow>(name: string, sql: string, values?: readonly SqlInput[]): Promise<T[]>
   /** Runs one statement and returns the number of changed rows. */
   run(name: string, sql: string, values?: readonly SqlInput[]): Promise<number>
@@ -191,7 +190,7 @@ const MAX_TOAST_MS = 10_000
 /** Generous, because the doctor may be looking at another part of the page. */
 const READING_MS_PER_CHARACTER = 200
 
-/** Longer texts stay longer, unless the caller sets the duration. */
+/** Returns milliseconds: more for longer texts, unless the caller sets the duration. */
 export const getToastDuration = ({ text, duration }: ToastOptions): number =>
   duration ?? Math.min(Math.max(MIN_TOAST_MS, text.length * READING_MS_PER_CHARACTER), MAX_TOAST_MS)
 
@@ -210,7 +209,7 @@ export interface FeedbackService {
   /** Resolves with the index of the selected item, or -1 if the doctor cancels. */
   choose(items: string[], title?: string): Promise<number>
   decide<Answer extends string>(decision: Decision<Answer>): Promise<Answer | 'cancel'>
-  /** Shows the loading mask until the returned object closes it. */
+  /** Shows the loading mask until the returned `close` is called. */
   wait(title: string): LoadingMask
 }
 
@@ -252,12 +251,14 @@ export interface BluetoothPeripheral {
   name: string
 }
 
-/** Which devices the browser offers to the doctor, and which of their services the application may use. */
+/** Limits which devices the browser offers to the doctor, and which of their services the application may use. */
 export interface BluetoothRequest {
   /** Devices with one of these services or name prefixes are offered. Without both lists, all devices are. */
   services?: readonly string[]
   names?: readonly string[]
-  /** All services that will ever be needed: the browser blocks the others for good. */
+  /**
+   * All services that the application needs. The browser blocks the others until the doctor selects the device again.
+   */
   use: readonly string[]
 }
 
@@ -358,7 +359,7 @@ export interface RuntimeService {
   onHide(listener: () => void): () => void
   onResize(listener: () => void): () => void
   networkType(): 'none' | 'unknown' | 'wifi' | 'cellular'
-  /** Keeps the screen on until each caller has called the function that it got. */
+  /** Keeps the screen on until the returned function is called. With several callers, until each has called its own. */
   keepAwake(): () => void
   /**
    * Makes the browser ask before the application is closed or reloaded while `isNeeded` returns true. Returns the

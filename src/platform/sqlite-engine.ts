@@ -9,8 +9,8 @@ import type {
 import type { SqlInput, SqlOutput, SqlRow } from './index'
 
 /**
- * Converts a value for binding. Integers become BigInt, because SQLite's package binds those beyond 32 bits as
- * fractions, which a text column would store as "1.7e12".
+ * Converts a value for binding. Integers become BigInt, which SQLite always stores without a fraction, even in a text
+ * column.
  */
 export function toBoundValue(value: SqlInput | Uint8Array) {
   if (value === undefined) return null
@@ -88,12 +88,11 @@ export function runStatement(
     try {
       for (const values of valueLists) {
         bindValues(sqlite3, statement, values)
-        const changesBefore = db.changes(true)
+        const totalChangesBefore = db.changes(true)
         while (statement.step());
         statement.reset()
-        // `changes()` keeps its old value after a statement that changes nothing. Only the total tells whether this one
-        // did.
-        if (db.changes(true) > changesBefore) changedRows += db.changes()
+        // `changes()` keeps its old value if the statement changes nothing, so the total shows whether it has.
+        if (db.changes(true) > totalChangesBefore) changedRows += db.changes()
       }
     } finally {
       statement.finalize()
@@ -113,7 +112,7 @@ function runInSavepoint(db: Database, work: () => void): void {
     try {
       db.exec('ROLLBACK TO many; RELEASE many')
     } catch {
-      // A full device has already ended the transaction together with the savepoint. Only the first error matters.
+      // On a full device, SQLite has already undone the changes and removed the savepoint. Only the first error matters.
     }
     throw error
   }
@@ -142,8 +141,8 @@ export interface RawFile {
 export function getRawFile(sqlite3: Sqlite3Static, db: Database): RawFile {
   const { wasm } = sqlite3
   const { pointer, methods } = getFileAccess(sqlite3, db)
-  const readFile = wasm.functionEntry(methods.$xRead)!
-  const withMemory = <T>(bytes: number, use: (memory: WasmPointer) => T): T => {
+  const readIntoMemory = wasm.functionEntry(methods.$xRead)!
+  const withTemporaryMemory = <T>(bytes: number, use: (memory: WasmPointer) => T): T => {
     const memory = wasm.alloc(bytes)
     try {
       return use(memory)
@@ -152,13 +151,13 @@ export function getRawFile(sqlite3: Sqlite3Static, db: Database): RawFile {
     }
   }
   return {
-    size: withMemory(8, (sizeMemory) => {
+    size: withTemporaryMemory(8, (sizeMemory) => {
       wasm.functionEntry(methods.$xFileSize)!(pointer, sizeMemory)
       return Number(wasm.peek(sizeMemory, 'i64'))
     }),
     read: (position, length) =>
-      withMemory(length, (contentMemory) => {
-        readFile(pointer, contentMemory, length, BigInt(position))
+      withTemporaryMemory(length, (contentMemory) => {
+        readIntoMemory(pointer, contentMemory, length, BigInt(position))
         return new DataView(wasm.heap8u().slice(Number(contentMemory), Number(contentMemory) + length).buffer)
       }),
   }

@@ -1,6 +1,6 @@
 /**
  * Reads rows directly from the pages of a SQLite file. SQLite itself gives up a whole table if one interior page is
- * damaged, and the whole database if a definition is. The file format is documented and stable.
+ * damaged, and the whole database if the definition of a table is damaged. The file format is documented and stable.
  */
 import type { RawFile } from './sqlite-engine'
 
@@ -12,10 +12,10 @@ export interface SalvagedRow {
 }
 
 const FILE_HEADER_BYTES = 100
-/** Values of the first byte of a table's page. */
+/** The first byte of a table's page. Interior pages point to other pages, and leaf pages contain the rows. */
 const INTERIOR_PAGE_TYPE = 5
 const LEAF_PAGE_TYPE = 13
-/** Types from 12 on are texts and blobs, whose size follows from the type. Types 8 and 9 are the numbers 0 and 1. */
+/** Serial types 8 and 9 are the numbers 0 and 1. Those from 12 on are texts and blobs, and contain the size. */
 const BYTES_BY_SERIAL_TYPE = [0, 1, 2, 3, 4, 6, 8, 8, 0, 0]
 
 const utf8Decoder = new TextDecoder('utf-8', { ignoreBOM: true })
@@ -52,11 +52,11 @@ function readValue(view: DataView, serialType: number, at: number, size: number)
 }
 
 function readValues(record: DataView): SqliteValue[] {
-  const serialTypes = createVarintReader(record)
+  const headerReader = createVarintReader(record)
   const values: SqliteValue[] = []
-  const headerSize = serialTypes.next()
-  for (let at = headerSize; serialTypes.at < headerSize; ) {
-    const serialType = serialTypes.next()
+  const headerSize = headerReader.next()
+  for (let at = headerSize; headerReader.at < headerSize; ) {
+    const serialType = headerReader.next()
     const size = BYTES_BY_SERIAL_TYPE[serialType] ?? Math.floor((serialType - 12) / 2)
     values.push(readValue(record, serialType, at, size))
     at += size
@@ -81,8 +81,8 @@ export function openDatabasePages(file: RawFile, defaultPageSize = 8_192) {
   const fileHeader = file.read(0, FILE_HEADER_BYTES)
   const isHeaderIntact = utf8Decoder.decode(fileHeader).startsWith('SQLite format 3\0')
   // The header stores 65,536 as 1, because the field has only two bytes.
-  const statedPageSize = fileHeader.getUint16(16) === 1 ? 65_536 : fileHeader.getUint16(16)
-  const pageSize = isHeaderIntact ? statedPageSize : defaultPageSize
+  const storedPageSize = fileHeader.getUint16(16) === 1 ? 65_536 : fileHeader.getUint16(16)
+  const pageSize = isHeaderIntact ? storedPageSize : defaultPageSize
   const pageCount = Math.floor(file.size / pageSize)
 
   function readPage(page: number): DataView {
@@ -135,19 +135,21 @@ export function openDatabasePages(file: RawFile, defaultPageSize = 8_192) {
     /** Returns the pages to which an interior page points. */
     childrenOf(page: number): number[] {
       const view = readPage(page)
-      const cells = ignoreRangeError(() => getCellPositions(page, view).map((cell) => view.getUint32(cell)))
-      return [...(cells ?? []), view.getUint32(getPageHeaderStart(page) + 8)]
+      const childPages = ignoreRangeError(() =>
+        getCellPositions(page, view).map((position) => view.getUint32(position)),
+      )
+      return [...(childPages ?? []), view.getUint32(getPageHeaderStart(page) + 8)]
     },
     /** Returns the readable rows of a leaf page. */
     rowsOf(page: number): SalvagedRow[] {
       const view = readPage(page)
-      const cells = ignoreRangeError(() => getCellPositions(page, view)) ?? []
+      const cellPositions = ignoreRangeError(() => getCellPositions(page, view)) ?? []
       const readRow = (position: number) => {
         const reader = createVarintReader(view, position)
         const [length, id] = [reader.next(), reader.next()]
         return { id, values: readValues(readRecord(view, reader.at, length)) }
       }
-      const rows = cells.flatMap((cell) => ignoreRangeError(() => readRow(cell)) ?? [])
+      const rows = cellPositions.flatMap((position) => ignoreRangeError(() => readRow(position)) ?? [])
       // Damaged pages that contain only zeros read like rows without columns.
       return rows.filter(({ values }) => values.length > 0)
     },

@@ -7,21 +7,21 @@ import { openDatabasePages, type Pages, type SalvagedRow, type SqliteValue } fro
 type Definition = DatabaseStructure['definitions'][number]
 
 const SCHEMA_ROOT_PAGE = 1
-/** SQLite's result code for invalid SQL. */
+/** `SQLITE_ERROR`, which SQLite reports for invalid SQL. */
 const INVALID_SQL_CODE = 1
 
 const quoteName = (name: unknown) => `"${String(name).replaceAll('"', '""')}"`
 
 /** Takes definitions from the backup if it has them, but root pages from the file itself, which is more recent. */
-function mergeDefinitions(readable: Definition[], backedUp: readonly Definition[]): Definition[] {
-  const rootPageByName = new Map(readable.map(({ name, rootPage }) => [name, rootPage]))
-  const backedUpNames = new Set(backedUp.map(({ name }) => name))
+function mergeDefinitions(fromFile: Definition[], fromBackup: readonly Definition[]): Definition[] {
+  const rootPageByName = new Map(fromFile.map(({ name, rootPage }) => [name, rootPage]))
+  const backedUpNames = new Set(fromBackup.map(({ name }) => name))
   return [
-    ...backedUp.map((definition) => ({
+    ...fromBackup.map((definition) => ({
       ...definition,
       rootPage: rootPageByName.get(definition.name) ?? definition.rootPage,
     })),
-    ...readable.filter(({ name }) => !backedUpNames.has(name)),
+    ...fromFile.filter(({ name }) => !backedUpNames.has(name)),
   ]
 }
 
@@ -42,7 +42,7 @@ function openTable(db: Database, { name, rootPage }: Definition) {
     isText: /char|text/i.test(String(column.type)),
     isRowId: column.pk === 1 && column.type === 'INTEGER',
   }))
-  /** One statement for each number of columns: rows that are older than the table's last columns are shorter. */
+  /** One statement for each number of values: rows that were saved before a column was added have fewer. */
   const insertByColumnCount = new Map<number, PreparedStatement>()
   const prepareInsert = (columnCount: number) => {
     const cachedInsert = insertByColumnCount.get(columnCount)
@@ -89,8 +89,11 @@ function openTable(db: Database, { name, rootPage }: Definition) {
 
 type Table = ReturnType<typeof openTable>
 
-/** Finds the pages with rows and the root page of the table to which each belongs. */
-function mapPages(pages: Pages) {
+/**
+ * Finds the pages with rows, and for each the root page of its table. `isWhole` returns true if none of a table's pages
+ * is missing.
+ */
+function findTablePages(pages: Pages) {
   const unusedPages = pages.unused()
   const kindByPage = Array.from({ length: pages.count + 1 }, (_, page) =>
     page && !unusedPages.has(page) ? pages.kindOf(page) : undefined,
@@ -106,10 +109,14 @@ function mapPages(pages: Pages) {
     }
   }
   const findRoot = (page: number) => {
-    const path = new Set([page])
-    for (let parent = parentByPage.get(page); parent && !path.has(parent); parent = parentByPage.get(parent))
-      path.add(parent)
-    return [...path].at(-1)!
+    const visitedPages = new Set([page])
+    for (
+      let parent = parentByPage.get(page);
+      parent && !visitedPages.has(parent);
+      parent = parentByPage.get(parent)
+    )
+      visitedPages.add(parent)
+    return [...visitedPages].at(-1)!
   }
   const incompleteRoots = new Set(pagesWithLostChildren.map(findRoot))
   return {
@@ -119,7 +126,7 @@ function mapPages(pages: Pages) {
 }
 
 /** Turns a row of SQLite's schema table into a definition. */
-const readDefinition = ({ values: [type, name, , rootPage, sql] }: SalvagedRow): Definition => ({
+const toDefinition = ({ values: [type, name, , rootPage, sql] }: SalvagedRow): Definition => ({
   type: String(type),
   name: String(name),
   rootPage: Number(rootPage),
@@ -143,12 +150,12 @@ function findTableOfRows(rows: SalvagedRow[], tables: Table[]): Table | undefine
  */
 export function copyReadableRows(from: RawFile, to: Database, backup?: DatabaseStructure): number {
   const pages = openDatabasePages(from, backup?.pageSize)
-  const { leaves, isWhole } = mapPages(pages)
+  const { leaves, isWhole } = findTablePages(pages)
   const schemaRows = leaves
     .filter(({ root }) => root === SCHEMA_ROOT_PAGE)
     .flatMap(({ page }) => pages.rowsOf(page))
-  const definitions = mergeDefinitions(schemaRows.map(readDefinition), backup?.definitions ?? [])
-  const createAll = (type: string) =>
+  const definitions = mergeDefinitions(schemaRows.map(toDefinition), backup?.definitions ?? [])
+  const createDefinitions = (type: string) =>
     definitions.filter(
       (definition) =>
         definition.type === type &&
@@ -159,7 +166,7 @@ export function copyReadableRows(from: RawFile, to: Database, backup?: DatabaseS
 
   let copiedRows = 0
   to.exec('BEGIN')
-  const tables = createAll('table').map((definition) => openTable(to, definition))
+  const tables = createDefinitions('table').map((definition) => openTable(to, definition))
   const tableByRoot = new Map(tables.map((table) => [table.rootPage, table]))
   const incompleteTables = tables.filter(({ rootPage }) => !isWhole(rootPage))
   try {
@@ -172,8 +179,8 @@ export function copyReadableRows(from: RawFile, to: Database, backup?: DatabaseS
   } finally {
     for (const table of tables) table.close()
   }
-  createAll('index')
-  createAll('trigger')
+  createDefinitions('index')
+  createDefinitions('trigger')
   to.exec('COMMIT')
   return copiedRows
 }

@@ -36,8 +36,8 @@ export function createScriptedBluetooth() {
     state: 'on' as Awaited<ReturnType<BluetoothService['state']>>,
     canHear: true,
     /**
-     * The device that the doctor selects in the browser's dialog, or the error that it throws. `requests` lists what was
-     * offered.
+     * The device that the doctor selects in the browser's dialog, or the error that the dialog throws. `requests` lists
+     * what it offered.
      */
     choice: undefined as ScriptedDevice | Error | undefined,
     requests: [] as BluetoothRequest[],

@@ -37,7 +37,7 @@ function createMemorySqlite(diskName: string, documents: Map<string, string>): S
   const openDatabases = new Map<string, Database>()
   /** The engine's file name for each path. A deleted path gets a new one when it is used again. */
   const fileNameByPath = new Map<string, string>()
-  const getFileName = (path: string) => {
+  const getOrCreateFileName = (path: string) => {
     const existingName = fileNameByPath.get(path)
     if (existingName) return existingName
     const name = `/${diskName}-${++fileCount}.db`
@@ -52,7 +52,7 @@ function createMemorySqlite(diskName: string, documents: Map<string, string>): S
   return {
     async open(name, path) {
       openDatabases.get(name)?.close()
-      openDatabases.set(name, new sqlite3.oo1.DB(getFileName(path), 'c'))
+      openDatabases.set(name, new sqlite3.oo1.DB(getOrCreateFileName(path), 'c'))
     },
     async close(name) {
       openDatabases.get(name)?.close()
@@ -66,9 +66,9 @@ function createMemorySqlite(diskName: string, documents: Map<string, string>): S
     async copy(from, to) {
       if (!fileNameByPath.has(from)) throw new Error(`${from} is missing`)
       fileNameByPath.delete(to)
-      const db = new sqlite3.oo1.DB(getFileName(from))
+      const db = new sqlite3.oo1.DB(getOrCreateFileName(from))
       try {
-        runStatement(sqlite3, db, 'VACUUM INTO ?', [[getFileName(to)]])
+        runStatement(sqlite3, db, 'VACUUM INTO ?', [[getOrCreateFileName(to)]])
       } finally {
         db.close()
       }
@@ -77,8 +77,8 @@ function createMemorySqlite(diskName: string, documents: Map<string, string>): S
       if (!fileNameByPath.has(from)) throw new Error(`${from} is missing`)
       fileNameByPath.delete(to)
       const databases = [
-        new sqlite3.oo1.DB(getFileName(from)),
-        new sqlite3.oo1.DB(getFileName(to), 'c'),
+        new sqlite3.oo1.DB(getOrCreateFileName(from)),
+        new sqlite3.oo1.DB(getOrCreateFileName(to), 'c'),
       ] as const
       let copiedRows = 0
       try {
@@ -98,7 +98,7 @@ function createMemorySqlite(diskName: string, documents: Map<string, string>): S
 }
 
 function createMemoryFiles(files: Map<string, string>): FilesService {
-  const readExisting = (path: string) => {
+  const readExistingFile = (path: string) => {
     const text = files.get(path)
     if (text === undefined) throw new Error(`${path} is missing`)
     return text
@@ -111,17 +111,17 @@ function createMemoryFiles(files: Map<string, string>): FilesService {
         .filter(([path]) => path.startsWith(prefix) && !path.slice(prefix.length).includes('/'))
         .map(([path, text]) => ({ name: path.slice(prefix.length), size: countBytes(text) }))
     },
-    size: async (path) => (files.has(path) ? countBytes(readExisting(path)) : undefined),
-    readText: async (path) => readExisting(path),
+    size: async (path) => (files.has(path) ? countBytes(readExistingFile(path)) : undefined),
+    readText: async (path) => readExistingFile(path),
     append: async (path, text) => void files.set(path, (files.get(path) ?? '') + text),
     async move(from, to) {
-      files.set(to, readExisting(from))
+      files.set(to, readExistingFile(from))
       files.delete(from)
     },
     remove: async (path) => void files.delete(path),
     removeAll: async () => files.clear(),
     async offerDownload(path, name) {
-      readExisting(path)
+      readExistingFile(path)
       return name
     },
   }
@@ -151,7 +151,7 @@ export interface TestFeedback extends FeedbackService {
   toasts: string[]
   questions: (ConfirmOptions | Decision)[]
   waits: string[]
-  /** Answers to the next questions, in order. Without any left, questions are declined. */
+  /** Answers to the next questions, in order. If none is left, questions are declined. */
   answers: (boolean | number | string)[]
 }
 

@@ -10,15 +10,15 @@ it('calls the last wrapper first and each one once, until it is removed', () => 
   }
   const innerWrapper: MethodWrapper<(text: string) => string> = (say, text) => say(`(${text})`)
   const outerWrapper: MethodWrapper<(text: string) => string> = (say, text) => say(`[${text}]`)
-  const speakingService = service as Required<typeof service>
-  const removeInner = wrapMethod(speakingService, 'say', innerWrapper)
-  wrapMethod(speakingService, 'say', outerWrapper)
-  expect([wrapMethod(speakingService, 'say', innerWrapper), speakingService.say('x')]).toEqual([
+  const completeService = service as Required<typeof service>
+  const removeInner = wrapMethod(completeService, 'say', innerWrapper)
+  wrapMethod(completeService, 'say', outerWrapper)
+  expect([wrapMethod(completeService, 'say', innerWrapper), completeService.say('x')]).toEqual([
     undefined,
     'a:([x])',
   ])
   removeInner?.()
-  expect(speakingService.say('x')).toBe('a:[x]')
+  expect(completeService.say('x')).toBe('a:[x]')
   service.say = undefined
-  expect(wrapMethod(speakingService, 'say', innerWrapper)).toBeUndefined()
+  expect(wrapMethod(completeService, 'say', innerWrapper)).toBeUndefined()
 })

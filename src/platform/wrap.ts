@@ -5,21 +5,21 @@ type MethodName<Service> = {
   [Name in keyof Service]: Service[Name] extends Method ? Name : never
 }[keyof Service]
 
-/** Gets the wrapped method and the caller's arguments. */
+/** A function that gets the wrapped method and the caller's arguments. */
 export type MethodWrapper<Call> = Call extends (...args: infer Args) => infer Result
   ? (method: Call, ...args: Args) => Result
   : never
 
-const wrapInfos = new WeakMap<object, { wrapper: unknown; method: unknown }>()
+const wrapInfoByMethod = new WeakMap<object, { wrapper: unknown; method: unknown }>()
 
 function isWrappedBy(method: unknown, wrapper: unknown): boolean {
-  const wrapInfo = typeof method === 'function' ? wrapInfos.get(method) : undefined
+  const wrapInfo = typeof method === 'function' ? wrapInfoByMethod.get(method) : undefined
   return wrapInfo !== undefined && (wrapInfo.wrapper === wrapper || isWrappedBy(wrapInfo.method, wrapper))
 }
 
 /**
- * Wraps a method. The last added wrapper is called first. Returns the function that removes it, or undefined if it is
- * already in place or the method doesn't exist.
+ * Wraps a method. The last added wrapper is called first. Returns the function that removes the wrapper, or undefined if
+ * it was already added or the method doesn't exist.
  */
 export function wrapMethod<Service extends object, Name extends MethodName<Service>>(
   service: Service,
@@ -34,11 +34,11 @@ export function wrapMethod<Service extends object, Name extends MethodName<Servi
     const callMethod = (...newArgs: unknown[]) => Reflect.apply(method as Method, this, newArgs)
     return Reflect.apply(wrapper, undefined, [callMethod, ...args])
   }
-  wrapInfos.set(wrappedMethod, { wrapper, method })
+  wrapInfoByMethod.set(wrappedMethod, { wrapper, method })
   service[name] = wrappedMethod as Service[Name]
   return () => {
     isActive = false
-    // A later wrapper may still call this one, which then only passes the call on.
+    // A later wrapper may still call this one, which then only forwards the call.
     if (service[name] === wrappedMethod) service[name] = method
   }
 }

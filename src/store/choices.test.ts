@@ -8,7 +8,7 @@ import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { getDefaultDoctor } from '@/widgets/usual-doctor'
 
-it('starts with the doctor’s last choices, and with none of another doctor', async () => {
+it('starts forms and lists with the doctor’s last choices, but not with those of another doctor', async () => {
   installTestPlatform()
   setActivePinia(createPinia())
   await openDatabase()

@@ -3,7 +3,7 @@ import { setCachedConfig, syncConfigToStorage } from '@/config/cache'
 import type { ConfigRecords } from '@/config/types'
 import { getSystemConfig, saveSystemConfig } from '@/database/system-config'
 
-/** Keeps a record in the page state and in the storage, with a copy in the database as a backup. */
+/** Keeps a record in the store's state and in the key-value storage, with a backup in the database. */
 export function createPersistentRecord<T extends ConfigRecords[keyof ConfigRecords]>(
   key: string,
   state: ShallowRef<T>,

@@ -35,7 +35,7 @@ export const MODULE_IDS: Readonly<Record<MenuName, string>> = {
   contracts: '/householdsign',
 }
 
-/** Servers send addresses without the leading slash. */
+/** Servers may send addresses without the leading slash. */
 const removeLeadingSlash = (address: string): string => address.replace(/^\//, '')
 
 /** Modules and lists that are allowed if the server says nothing about them. */

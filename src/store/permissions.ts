@@ -54,7 +54,7 @@ export function getButtonConfig(path = ''): ButtonConfig {
   return (Object.hasOwn(BUTTON_CONFIG, key) && BUTTON_CONFIG[key]) || UNKNOWN_BUTTON
 }
 
-/** Whether a menu is allowed, both by its path and by its code. */
+/** Whether each menu is allowed. Contains every menu twice: by its path and by its code. */
 export type MenuPermission = ReadonlyMap<string, boolean>
 /** The buttons of each page, by the page's code. */
 export type PageButtons = ReadonlyMap<string, readonly PermissionItem[]>

@@ -12,7 +12,7 @@ export const useUserStore = defineStore('user', () => {
   return {
     token,
     tokenExpired,
-    /** A function, because the result changes with the clock alone. */
+    /** A function instead of a computed value, because the result changes with time alone. */
     isTokenValid: () => token.value !== '' && tokenExpired.value > Date.now(),
     setToken(login: { token: string; tokenExpired: number }) {
       token.value = login.token

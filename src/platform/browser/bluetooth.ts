@@ -1,7 +1,7 @@
 /**
- * Connects devices through the Web Bluetooth API. Chromium supports it on all systems, on Linux only after it is
- * switched on. Many browsers lack `getDevices`, which returns devices selected earlier, and `watchAdvertisements`, which
- * detects devices nearby.
+ * Connects devices through the Web Bluetooth API. Chromium supports it on all systems, but on Linux only behind a flag.
+ * Many browsers lack `getDevices`, which returns devices selected earlier, and `watchAdvertisements`, which detects
+ * devices nearby.
  */
 import type { BluetoothConnection, BluetoothPeripheral, BluetoothService, GattCharacteristic } from '../index'
 
@@ -86,11 +86,12 @@ function createConnection(gatt: BluetoothRemoteGATTServer, close: () => void): B
 export function createBluetooth(): BluetoothService {
   const bluetooth = navigator.bluetooth as Bluetooth | undefined
   const selectedDevices = new Map<string, BluetoothDevice>()
-  /** Number of callers that share a device's GATT connection. It ends with the last of them. */
+  /** Number of callers that share a device's GATT connection. The last one to close ends it. */
   const connectionCounts = new Map<BluetoothDevice, number>()
-  /** Functions that watch a device, one for each running search. Newly selected devices are added to the search. */
+  /** For each running search, the function that adds a device to it. Also called for newly selected devices. */
   const activeSearches = new Set<(device: BluetoothDevice) => Promise<void>>()
 
+  /** Counts another caller of the device's GATT connection. Returns the function with which this caller closes it. */
   function shareGattConnection(
     device: BluetoothDevice,
     gatt: BluetoothRemoteGATTServer,

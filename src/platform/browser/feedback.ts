@@ -33,7 +33,7 @@ function closeToast(): void {
   currentToast.value = undefined
 }
 
-/** Gives the answer that changes nothing. Called by the back key. */
+/** Answers the visible dialog as if the doctor had cancelled it. Called by the back key. */
 function dismissShownDialog(): void {
   const [shownDialog] = dialogs
   if (shownDialog?.kind === 'question') shownDialog.answer(false)
@@ -44,7 +44,7 @@ function dismissShownDialog(): void {
 let lastDialogNumber = 0
 
 function openDialog<Answer>(build: (answer: (value: Answer) => void) => Dialog): Promise<Answer> {
-  // A message could cover the dialog.
+  // Closes the toast, which could cover the dialog.
   closeToast()
   return new Promise((resolve) => {
     const dialog = build((value) => {
@@ -64,7 +64,7 @@ export function createFeedback(): FeedbackService {
     toast(options) {
       closeToast()
       currentToast.value = options
-      // Calls the service's method instead of the local function, so that its wrappers notice the end, too.
+      // Calls the service's method instead of the local function, so that wrappers of the method notice the end, too.
       toastTimer = setTimeout(() => feedback.closeToast(), getToastDuration(options))
     },
     closeToast,

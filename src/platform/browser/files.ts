@@ -4,7 +4,7 @@ import { createWorkerCaller } from './worker-calls'
 
 declare global {
   interface FileSystemFileHandle {
-    /** Replaces an existing file of that name. Browsers support this, but TypeScript's library lacks it. */
+    /** Replaces an existing file of that name. Declared here, because TypeScript's library lacks this method. */
     move(folder: FileSystemDirectoryHandle, name: string): Promise<void>
   }
 }
@@ -13,8 +13,8 @@ const MAX_COPIED_BYTES = 16_777_216
 
 async function offerDownload(path: string, name: string): Promise<string> {
   const file = await readFile(path)
-  // A log that grows during the download would spoil it, so the browser gets a copy. Large files are databases, which
-  // don't grow, and whose copy could fill the memory.
+  // Copies the file, because a log may grow during the download and spoil it. Doesn't copy large files: they are
+  // databases, which don't grow, and a copy could fill the memory.
   const content = file.size > MAX_COPIED_BYTES ? file : new Blob([await file.arrayBuffer()])
   const link = document.createElement('a')
   link.href = URL.createObjectURL(content)

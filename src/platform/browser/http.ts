@@ -1,6 +1,6 @@
 /**
- * Sends requests to the servers. Doctors enter their addresses, which often use plain http in a local network, and
- * secure pages may not call those. So the application's own host forwards the requests to the origins that it allows.
+ * Sends requests to the servers. These often use plain HTTP in a local network, which browsers forbid to secure pages.
+ * So the application's own host forwards the requests, to the origins that it allows.
  */
 import { parseExactJson } from '../exact-json'
 import { type HttpReply, type HttpRequest, type HttpService, NotSentError } from '../index'
@@ -87,19 +87,22 @@ async function fetchPicture(url: string): Promise<string> {
 export function createHttp(): HttpService {
   return {
     async request(request): Promise<HttpReply> {
-      const timeout = new AbortController()
-      const startTimer = () => setTimeout(() => timeout.abort(), request.timeout ?? DEFAULT_TIMEOUT_MS)
+      const timeoutController = new AbortController()
+      const startTimer = () =>
+        setTimeout(() => timeoutController.abort(), request.timeout ?? DEFAULT_TIMEOUT_MS)
       let timer = startTimer()
       // Restarts the timeout whenever data arrives, so that slow connections can finish. The host ends requests that
-      // never do.
+      // never finish.
       const onProgress = () => {
         clearTimeout(timer)
         timer = startTimer()
       }
       const ErrorClass = navigator.onLine ? Error : NotSentError
-      const { response, text } = await sendRequest(request, timeout.signal, onProgress)
+      const { response, text } = await sendRequest(request, timeoutController.signal, onProgress)
         .catch((error) => {
-          throw new ErrorClass(`request:fail ${timeout.signal.aborted ? 'timeout' : error}`, { cause: error })
+          throw new ErrorClass(`request:fail ${timeoutController.signal.aborted ? 'timeout' : error}`, {
+            cause: error,
+          })
         })
         .finally(() => clearTimeout(timer))
       const relayErrorReason = response.headers.get('x-relay-error')

@@ -14,7 +14,7 @@ it('keeps the screen on until the last task has ended', async () => {
     return lock
   }
   vi.stubGlobal('navigator', { wakeLock: { request } })
-  const isOn = async () => {
+  const isScreenKeptOn = async () => {
     await new Promise((resolve) => setTimeout(resolve))
     return locks.some(({ released }) => !released)
   }
@@ -22,7 +22,7 @@ it('keeps the screen on until the last task has ended', async () => {
   keepAwake()()
   const [endUpload, endSync] = [keepAwake(), keepAwake()]
   endUpload()
-  expect(await isOn()).toBe(true)
+  expect(await isScreenKeptOn()).toBe(true)
   endSync()
-  expect(await isOn()).toBe(false)
+  expect(await isScreenKeptOn()).toBe(false)
 })

@@ -1,4 +1,4 @@
-/** One object for each task that keeps the screen on, such as an upload and a synchronisation that waits for it. */
+/** One object for each running task that keeps the screen on, such as an upload. */
 const activeRequests = new Set<object>()
 let wakeLock: WakeLockSentinel | undefined
 let lastUpdate = Promise.resolve()
@@ -13,7 +13,7 @@ async function updateWakeLock(): Promise<void> {
   }
 }
 
-/** Updates one after the other: two at once could request two locks, and one of them would never be released. */
+/** Runs one update after the other: two at once could request two locks, and one of them would never be released. */
 export function renewWakeLock(): void {
   lastUpdate = lastUpdate.then(updateWakeLock)
 }

@@ -2,8 +2,12 @@
 
 const closeFunctions: (() => void)[] = []
 
-/** Returns the function that removes the layer. Call it however the layer was closed. */
+/**
+ * Returns the function that removes the layer. Call it whenever the layer closes, because `closeTopLayer` doesn't remove
+ * it.
+ */
 export function addLayer(close: () => void): () => void {
+  // Distinguishes layers that share a `close` function, as all questions do.
   const uniqueClose = () => close()
   closeFunctions.push(uniqueClose)
   return () => {

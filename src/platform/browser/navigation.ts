@@ -55,6 +55,7 @@ function enqueueMove(work: () => Promise<void>): Promise<void> {
   return move
 }
 
+/** `getKeptCount` gets the number of open pages, and returns how many of them stay open below the new one. */
 async function openPage(
   address: string,
   params: OpenPage['query'] | undefined,
@@ -105,11 +106,11 @@ function openUnlessOpening(address: string, params?: OpenPage['query']): Promise
   ) {
     return pageBeingOpened.done
   }
-  const opening = enqueueMove(() => openPage(address, params, (count) => count)).finally(() => {
-    if (pageBeingOpened?.done === opening) pageBeingOpened = undefined
+  const whenOpened = enqueueMove(() => openPage(address, params, (count) => count)).finally(() => {
+    if (pageBeingOpened?.done === whenOpened) pageBeingOpened = undefined
   })
-  pageBeingOpened = { address, params, done: opening }
-  return opening
+  pageBeingOpened = { address, params, done: whenOpened }
+  return whenOpened
 }
 
 /** More presses of the back key without a tap in between are unlikely. */
@@ -129,7 +130,7 @@ function addGuardEntries(click: Event): void {
 
 function onPopState(): void {
   const guardCountBefore = guardCount
-  // A click on a link to a page also fires this event, and adds a history entry.
+  // A click on a link to a page also fires this event. The history entry that it adds becomes a guard entry.
   if (location.hash) history.replaceState({ guards: guardCountBefore + 1 }, '')
   guardCount = readGuardCount()
   // The number decreases only when the doctor goes back.

@@ -6,7 +6,7 @@
 const DOWNLOAD_TIMEOUT_MS = 60_000
 const FIRST_RETRY_DELAY_MS = 10_000
 const MAX_RETRY_DELAY_MS = 160_000
-/** With a good connection, the application is stored by then. */
+/** After the start. With a good connection, the application is stored by then. */
 const EXPECTED_STORING_MS = 20_000
 
 const waitForState = (

@@ -44,20 +44,20 @@ function measureSafeAreaInsets() {
 }
 
 async function readSystemInfo(storage: StorageService): Promise<SystemInfo> {
-  const platform = browser.userAgentData?.platform ?? ''
+  const platformName = browser.userAgentData?.platform ?? ''
   // If the browser refuses, the application starts without these details.
   const platformDetails = await browser.userAgentData
     ?.getHighEntropyValues(['model', 'platformVersion'])
     .catch(() => undefined)
-  const model = platformDetails?.model || platform || 'web'
+  const model = platformDetails?.model || platformName || 'web'
   return {
-    platform: platform.toLowerCase() || 'web',
-    brand: platform || 'web',
+    platform: platformName.toLowerCase() || 'web',
+    brand: platformName || 'web',
     model,
     deviceModel: model,
     deviceId: getOrCreateDeviceId(storage),
     system: platformDetails
-      ? `${platform} ${platformDetails.platformVersion ?? ''}`.trim()
+      ? `${platformName} ${platformDetails.platformVersion ?? ''}`.trim()
       : navigator.userAgent,
     version,
     windowWidth: innerWidth,

@@ -10,11 +10,11 @@ const SCAN_TYPE_BY_FORMAT: Readonly<Record<string, ScannedCode['scanType']>> = {
 }
 
 async function loadDecoder() {
-  const [{ prepareZXingModule, readBarcodes }, { default: wasm }] = await Promise.all([
+  const [{ prepareZXingModule, readBarcodes }, { default: wasmUrl }] = await Promise.all([
     import('zxing-wasm/reader'),
     import('zxing-wasm/reader/zxing_reader.wasm?url'),
   ])
-  await prepareZXingModule({ overrides: { locateFile: () => wasm }, fireImmediately: true })
+  await prepareZXingModule({ overrides: { locateFile: () => wasmUrl }, fireImmediately: true })
   const canvas = document.createElement('canvas')
   const context = canvas.getContext('2d', { willReadFrequently: true })!
   return async (video: HTMLVideoElement) => {
@@ -45,7 +45,7 @@ async function openCamera(): Promise<MediaStream> {
   }
 }
 
-const waitForNextFrame = () => new Promise((resolve) => setTimeout(resolve, 100))
+const waitBeforeNextScan = () => new Promise((resolve) => setTimeout(resolve, 100))
 
 export function createScanner(): ScannerService {
   return {
@@ -59,7 +59,7 @@ export function createScanner(): ScannerService {
           const code = video.videoWidth ? await decode(video) : undefined
           const scanType = code && SCAN_TYPE_BY_FORMAT[code.format]
           if (scanType) return { scanType, scanValue: code.text }
-          await waitForNextFrame()
+          await waitBeforeNextScan()
         }
         return undefined
       } catch (error) {

@@ -12,14 +12,15 @@ const POOL_FILE_COUNT = 10
 const FILE_RELEASE_TIMEOUT_MS = 10_000
 /** Enough for the indexes of 200,000 visits. */
 const CACHE_SIZE_KB = 65_536
-/** SQLite shrinks its journal to this size after a transaction. Compacting makes it as large as the database. */
+/** SQLite shrinks its journal to this size after a transaction. Compacting lets it grow to the size of the database. */
 const MAX_JOURNAL_BYTES = 16_777_216
 
 const CHUNK_BYTES = 4_194_304
 
 const toPoolFileName = (path: string) => `/${path}`
 
-// If the file pool can't open one of its files, it would delete its folder with all databases.
+// Prevents the file pool from deleting its folder with all databases, as it would if it couldn't open one of its files.
+// Other files are emptied before they are deleted.
 const { removeEntry } = FileSystemDirectoryHandle.prototype
 FileSystemDirectoryHandle.prototype.removeEntry = function (name, options) {
   if (options?.recursive) throw new Error(`${name} holds the databases and stays`)
@@ -31,7 +32,7 @@ const POOL_HEADER_BYTES = 4_096
 const MAX_NAME_BYTES = 512
 const MAIN_DATABASE_FLAG = 0x100
 
-/** Gives a database with an unreadable name a new one, because the file pool would empty the file. */
+/** Renames a database whose name is damaged, because the file pool would empty its file. */
 function repairFileName(file: FileSystemSyncAccessHandle): void {
   const fileStart = new Uint8Array(POOL_HEADER_BYTES + 15)
   file.read(fileStart, { at: 0 })
@@ -46,13 +47,16 @@ function repairFileName(file: FileSystemSyncAccessHandle): void {
   file.flush()
 }
 
-/** After a reload, the previous page's worker keeps the files open for a moment. */
-async function waitForReleasedFiles(): Promise<void> {
+/**
+ * Repairs the names of all files before the file pool reads them. Waits until the files can be opened: after a reload,
+ * the previous page's worker keeps them open for a moment.
+ */
+async function repairFileNames(): Promise<void> {
   const root = await navigator.storage.getDirectory()
   const folder = await root.getDirectoryHandle(DATABASE_FOLDER, { create: true })
-  const files = await folder.getDirectoryHandle('.opaque', { create: true })
+  const poolFolder = await folder.getDirectoryHandle('.opaque', { create: true })
   const deadline = Date.now() + FILE_RELEASE_TIMEOUT_MS
-  for await (const file of files.values()) {
+  for await (const file of poolFolder.values()) {
     if (file.kind !== 'file') continue
     for (;;) {
       try {
@@ -69,7 +73,7 @@ async function waitForReleasedFiles(): Promise<void> {
 }
 
 async function openPool() {
-  const [sqlite3] = await Promise.all([sqlite3InitModule(), waitForReleasedFiles()])
+  const [sqlite3] = await Promise.all([sqlite3InitModule(), repairFileNames()])
   const pool = await sqlite3.installOpfsSAHPoolVfs({
     directory: DATABASE_FOLDER,
     initialCapacity: POOL_FILE_COUNT,
@@ -138,7 +142,9 @@ async function isDatabaseFolderGone(): Promise<boolean> {
   return root.getDirectoryHandle(DATABASE_FOLDER).then(() => false, isNotFoundError)
 }
 
-/** Browsers count the former size of a file until it is closed, so the device can seem full. New files correct this. */
+/**
+ * Replaces the unused files: browsers count the former size of a file until it is closed, so the device could seem full.
+ */
 async function recreateUnusedFiles(): Promise<void> {
   if (await isDatabaseFolderGone()) return
   const { pool } = await poolPromise
@@ -217,7 +223,7 @@ const service: SqliteService = {
   async remove(path) {
     if (findOpenDatabase(path)) throw new Error(`${path} is open`)
     const { pool } = await poolPromise
-    // SQLite would apply an old journal to the next database with this name.
+    // Also removes the journal, because SQLite would apply it to the next database with this name.
     pool.unlink(`${toPoolFileName(path)}-journal`)
     if (pool.unlink(toPoolFileName(path))) await recreateUnusedFiles()
   },

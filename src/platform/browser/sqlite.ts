@@ -1,7 +1,7 @@
 import type { SqliteService } from '../index'
 import { createWorkerCaller } from './worker-calls'
 
-/** Runs the database in a worker, because only workers can open files that are changed in place. */
+/** Runs the database in a worker, because browsers let only workers change files in place. */
 export function createSqlite(): SqliteService {
   const callWorker = createWorkerCaller(
     new Worker(new URL('./sqlite-worker.ts', import.meta.url), { type: 'module' }),

@@ -51,7 +51,10 @@ const toPromise = <T>(request: IDBRequest<T>) =>
   })
 
 let connection: Promise<IDBDatabase> | undefined
-/** If the storage is empty after this time, its data was cleared. Otherwise the device is new. */
+/**
+ * Set when a connection has ended. If the storage is empty after that, its data was cleared. Before that, an empty
+ * storage belongs to a new device.
+ */
 let connectionEndedAt: number | undefined
 
 async function openDatabase(): Promise<IDBDatabase> {
@@ -140,8 +143,8 @@ export async function openStorage(): Promise<StorageService> {
   let lastError: unknown
 
   /**
-   * After an error, each key is saved alone, so that one value that is too large doesn't block the others. This also
-   * repeats a single key, because the connection may just have ended.
+   * After an error, each key is saved alone, so that one value that is too large doesn't block the others. A single key
+   * is retried, too, because the connection may just have ended.
    */
   async function saveKeys(keys: string[], isRetry = false): Promise<void> {
     try {

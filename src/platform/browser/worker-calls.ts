@@ -45,7 +45,7 @@ export function createWorkerCaller(worker: Worker) {
     })
 }
 
-/** Called in the worker. Errors are passed on to the page. */
+/** Runs in the worker, and returns results and errors to the page. */
 export function serveWorkerCalls(service: object): void {
   const methods = new Map<string, (...args: unknown[]) => unknown>(Object.entries(service))
 
