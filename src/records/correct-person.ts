@@ -113,7 +113,7 @@ async function correctRows(tx: Tx, entry: BusinessTable, correction: Correction)
 }
 
 /** Dietary recommendations aren't uploaded, but the next order contains the resident's name. */
-async function correctDietary(tx: Tx, correction: Correction): Promise<number> {
+async function correctDietaryRecommendations(tx: Tx, correction: Correction): Promise<number> {
   const { from, to, residentName } = correction
   const table = 'tcm_dietary_followup'
   const residentRows = await tx.findModel(table, `${buildResidentCondition()} AND ${notDeletedCondition()}`, [
@@ -128,14 +128,15 @@ async function correctDietary(tx: Tx, correction: Correction): Promise<number> {
 }
 
 /** Corrects special archives and exams, which are lists in storage. */
-function correctLists(correction: Correction): number {
+function correctListsInStorage(correction: Correction): number {
   const { from, to, onlyUnsent } = correction
   let count = 0
   for (const key of SPECIAL_ARCHIVE_KEYS) {
     try {
       const archive = findSpecialArchive(key, from)
-      const isNumberTaken = !isNameCorrection(correction) && findSpecialArchive(key, to) !== undefined
-      if (!archive || isNumberTaken || isAboutOtherResident(archive, correction)) continue
+      const hasArchiveWithNewNumber =
+        !isNameCorrection(correction) && findSpecialArchive(key, to) !== undefined
+      if (!archive || hasArchiveWithNewNumber || isAboutOtherResident(archive, correction)) continue
       upsertSpecialArchiveStorageEntry(key, replaceNameAndNumber(archive, correction))
       if (!isNameCorrection(correction)) deleteSpecialArchive(key, from)
       count++
@@ -148,14 +149,14 @@ function correctLists(correction: Correction): number {
       isSameIdNumber(getExamRecord(key, entry).certNumId, from) &&
       !(onlyUnsent && entry.statusName === '已上传') &&
       !isAboutOtherResident(entry, correction)
-    const entryCount = readExams(key).filter(shouldCorrect).length
+    const correctedCount = readExams(key).filter(shouldCorrect).length
     const statusChange = isNameCorrection(correction) ? {} : { statusName: '未上传' }
-    if (entryCount) {
+    if (correctedCount) {
       updateExams(key, (entry) =>
         shouldCorrect(entry) ? { ...replaceNameAndNumber(entry, correction), ...statusChange } : entry,
       )
     }
-    count += entryCount
+    count += correctedCount
   }
   return count
 }
@@ -183,23 +184,23 @@ export async function correctResidentInRecords(
      WHERE (${buildResidentCondition()} OR ${buildResidentCondition('?2')}) AND ${notDeletedCondition()}`,
     [from, to],
   )
-  const findArchivesWith = (number: string) =>
+  const findArchivesWithNumber = (number: string) =>
     archives.filter(({ certNumId }) => isSameIdNumber(certNumId, number))
   const normalizedNames = residentNames.map(normalizeName)
-  const hasSameName = ({ residentName: name }: StoredRecord) =>
+  const hasSameOrNoName = ({ residentName: name }: StoredRecord) =>
     ['', ...normalizedNames].includes(normalizeName(name))
   if (!changesOnlyName) {
     // A second archive with the new number can belong to a resident with the same name. If the former number was
     // invalid, it is the same resident.
-    const mayBeOtherResident = findArchivesWith(to).length > 1 && validIdCard(from)
+    const mayBeOtherResident = findArchivesWithNumber(to).length > 1 && validIdCard(from)
     if (
       mayBeOtherResident ||
-      !findArchivesWith(to).every(hasSameName) ||
-      findArchivesWith(from).some(hasSameName)
+      !findArchivesWithNumber(to).every(hasSameOrNoName) ||
+      findArchivesWithNumber(from).some(hasSameOrNoName)
     )
       return 0
   }
-  const isNumberShared = !findArchivesWith(from).every(hasSameName)
+  const isNumberShared = !findArchivesWithNumber(from).every(hasSameOrNoName)
   const isAboutResident = (name: unknown) =>
     normalizeName(name) ? normalizedNames.includes(normalizeName(name)) : !isNumberShared
   // A corrected name is written to uploaded records, too, because none of them is uploaded again for it.
@@ -210,8 +211,8 @@ export async function correctResidentInRecords(
     isAboutResident,
     onlyUnsent: onlyUnsent && !changesOnlyName,
   }
-  let count = await correctDietary(tx, correction)
+  let count = await correctDietaryRecommendations(tx, correction)
   const { profile, ...otherTables } = businessTables
   for (const entry of Object.values(otherTables)) count += await correctRows(tx, entry, correction)
-  return count + correctLists(correction)
+  return count + correctListsInStorage(correction)
 }

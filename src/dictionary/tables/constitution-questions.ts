@@ -86,12 +86,12 @@ const QUESTIONS: Question[] = [
 /** A row for each question, with its cells in the order of `headerList`. */
 export const questionList: QuestionCell[][] = QUESTIONS.map(([field, text, answers], i) =>
   headerList.map((column) => {
-    const type = `${field}Result`
-    if (column.id === 1) return { ...column, type, title: `(${i + 1})${text}` }
+    const textKey = `${field}Result`
+    if (column.id === 1) return { ...column, type: textKey, title: `(${i + 1})${text}` }
     const answerText = answers?.[column.id - 2]
     return {
       ...column,
-      type,
+      type: textKey,
       flag: `${field}Score`,
       ...(answerText && { title: answerText, desc: answerText }),
     }
