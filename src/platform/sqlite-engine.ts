@@ -91,7 +91,7 @@ export function runStatement(
         const totalChangesBefore = db.changes(true)
         while (statement.step());
         statement.reset()
-        // `changes()` keeps its old value if the statement changes nothing, so the total shows whether it has.
+        // `changes()` keeps its old value if this statement changed no row. The total then stays the same.
         if (db.changes(true) > totalChangesBefore) changedRows += db.changes()
       }
     } finally {

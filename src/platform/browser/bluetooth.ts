@@ -135,8 +135,8 @@ export function createBluetooth(): BluetoothService {
         ...names.map((namePrefix) => ({ namePrefix })),
       ]
       try {
-        const deviceOptions = filters.length ? { filters } : { acceptAllDevices: true }
-        const device = await bluetooth.requestDevice({ ...deviceOptions, optionalServices: [...use] })
+        const filterOptions = filters.length ? { filters } : { acceptAllDevices: true }
+        const device = await bluetooth.requestDevice({ ...filterOptions, optionalServices: [...use] })
         selectedDevices.set(device.id, device)
         for (const watchDevice of activeSearches) watchDevice(device).catch(() => {})
         return toPeripheral(device)

@@ -6,7 +6,7 @@
 const DOWNLOAD_TIMEOUT_MS = 60_000
 const FIRST_RETRY_DELAY_MS = 10_000
 const MAX_RETRY_DELAY_MS = 160_000
-/** After the start. With a good connection, the application is stored by then. */
+/** Time after the start by which the application is stored, given a good connection. */
 const EXPECTED_STORING_MS = 20_000
 
 const waitForState = (
@@ -47,11 +47,11 @@ async function isCertificateRefused(): Promise<boolean> {
 }
 
 let isNotStoredYet = false
-let hasAttemptFailed = false
+let hasStoringFailed = false
 
 /** Returns true while the application can't be opened offline and the connection is too weak to store it soon. */
 export const shouldStayConnected = (): boolean =>
-  isNotStoredYet && (hasAttemptFailed || performance.now() > EXPECTED_STORING_MS)
+  isNotStoredYet && (hasStoringFailed || performance.now() > EXPECTED_STORING_MS)
 
 /**
  * Retries until the application is stored, because browsers give up after a short interruption. Returns false if the
@@ -76,7 +76,7 @@ export async function storeForOffline(): Promise<boolean> {
       // Waits longer each time: a failed attempt may have downloaded large files, and mobile data costs money.
       retryDelay = Math.min(2 * retryDelay, MAX_RETRY_DELAY_MS)
     }
-    hasAttemptFailed = true
+    hasStoringFailed = true
     await new Promise((resolve) => setTimeout(resolve, retryDelay))
   }
   return true
