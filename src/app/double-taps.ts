@@ -20,7 +20,7 @@ export function ignoreLateDoubleTaps(): void {
 
   /** Returns the time until which a tap at the same place counts as meant for the former content. */
   function getGracePeriodEnd(layer: Element | null): number {
-    const gracePeriodEnd = contentChange.drawnAt + contentChange.restMs
+    const gracePeriodEnd = contentChange.drawnAt + contentChange.gracePeriodMs
     const hasPopupClosed = isPage(layer) && !isPage(lastTap.layer) && contentChange.drawnAt > lastTap.time
     return hasPopupClosed ? gracePeriodEnd : Math.max(gracePeriodEnd, lastTap.time + DOUBLE_TAP_MS)
   }

@@ -2,7 +2,7 @@
 import { $toast } from '@/common/toast'
 import { toText } from '@/common/values'
 import { findResidentsExactly } from '@/widgets/residents'
-import { toCheckedIdNumber } from '@/widgets/whose-number'
+import { normalizeAndCheckIdNumber } from '@/widgets/whose-number'
 import type { Form, ResidentField } from './types'
 
 type IdentityKey = 'residentName' | 'certNumId'
@@ -29,7 +29,7 @@ const createIdentityField = (
       form.fill({ residentName, certNumId })
       form.state.isChosen = true
     } else if (found) {
-      const enteredText = key === 'certNumId' ? toCheckedIdNumber(found) : found.trim()
+      const enteredText = key === 'certNumId' ? normalizeAndCheckIdNumber(found) : found.trim()
       if (enteredText !== form.record[key]) form.fill({ [key]: enteredText })
       // The ID number beside the name identifies the resident, and is handled by its own field.
       if (key === 'residentName' && form.record.certNumId) return

@@ -11,11 +11,14 @@ import type { ListRow } from './types'
 export const getDeletionQuestion = ({ residentName, certNumId }: ListRow, what: string): string =>
   `是否删除 ${residentName} ${certNumId} ${what}`
 
-/** The server isn't told about deletions, so the next synchronisation may download these records again. */
-async function staysOnServer(table: BusinessTableName, ids: readonly ListRow['id'][]): Promise<boolean> {
+/**
+ * Returns whether the server has any of these records. It isn't told about deletions, so the next synchronisation may
+ * download them again.
+ */
+async function existOnServer(table: BusinessTableName, ids: readonly ListRow['id'][]): Promise<boolean> {
   const { key, status, keepsServerData }: BusinessTable = businessTables[table]
-  const isEdited = keepsServerData ? 'serverData IS NOT NULL' : 'false'
-  const condition = `${key} ${IN_LIST} AND (${status} = '已上传' OR ${isEdited})`
+  const editedCondition = keepsServerData ? 'serverData IS NOT NULL' : 'false'
+  const condition = `${key} ${IN_LIST} AND (${status} = '已上传' OR ${editedCondition})`
   return (await sqlModel(`SELECT 1 FROM ${table} WHERE ${condition} LIMIT 1`, [ids])).length > 0
 }
 
@@ -46,10 +49,10 @@ interface DeletionRequest {
 
 export async function confirmAndDeleteRecords(deletion: DeletionRequest): Promise<void> {
   const { table, row, question, title = '警告', ids = [row.id] } = deletion
-  const serverNote = (await staysOnServer(table, ids))
+  const serverWarning = (await existOnServer(table, ids))
     ? '\n已上传的内容只从本机删除，平台上仍然保留，下次同步后可能再次出现'
     : ''
-  const confirmed = await platform.feedback.ask({ title, content: question + serverNote, destroys: true })
+  const confirmed = await platform.feedback.ask({ title, content: question + serverWarning, destroys: true })
   if (!confirmed) return
   const { certNumId, residentName } = row
   const id = ids.length > 1 ? ids : ids[0]

@@ -14,13 +14,13 @@ const { batchDel, batchReset } = createExaminationActions({
 
 const DAY_MS = 86_400_000
 
-let device: ReturnType<typeof installTestPlatform>
+let testPlatform: ReturnType<typeof installTestPlatform>
 
 const findRemaining = () =>
   findModel<{ id: number; statusName: string }>('pushDatas', `${notDeletedCondition()} ORDER BY id`)
 
 beforeEach(async () => {
-  device = installTestPlatform()
+  testPlatform = installTestPlatform()
   await prepareDatabase()
   for (const [id, statusName] of ['未上传', '已上传', '上传失败'].entries()) {
     const time = Date.now() - id * 2 * DAY_MS
@@ -31,18 +31,18 @@ beforeEach(async () => {
 it('deletes check-ups from before yesterday after a confirmation', async () => {
   await batchDel()
   expect(await findRemaining()).toHaveLength(3)
-  device.feedback.answers.push(true, true)
+  testPlatform.feedback.answers.push(true, true)
   await batchDel()
-  expect(device.feedback.questions.at(-1)).toMatchObject({
+  expect(testPlatform.feedback.questions.at(-1)).toMatchObject({
     content: expect.stringContaining('共 2 条，其中 1 条'),
   })
   expect((await findRemaining()).map(({ id }) => id)).toEqual([0])
   await batchDel()
-  expect(device.feedback.toasts.slice(-2)).toEqual(['删除成功', '记录不存在或已删除'])
+  expect(testPlatform.feedback.toasts.slice(-2)).toEqual(['删除成功', '记录不存在或已删除'])
 })
 
-it('swaps the upload statuses of selected check-ups, but not of a refused one', async () => {
-  device.feedback.answers.push(true)
+it('swaps the upload statuses of selected check-ups, but keeps that of a refused one', async () => {
+  testPlatform.feedback.answers.push(true)
   await batchReset(await findRemaining())
   expect((await findRemaining()).map(({ statusName }) => statusName)).toEqual([
     '已上传',

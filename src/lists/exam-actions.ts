@@ -12,13 +12,13 @@ export interface ExaminationActionOptions {
   table: 'pushDatas' | 'chineseMedicine'
   /** Column with the day of the examination. */
   day: string
-  /** Records that are at least this old are deleted together. `name` is the number of days in words. */
+  /** Minimum age of the records that "批量删除" deletes. `name` is the number of days in words. */
   old: { days: number; name: string }
 }
 
 const OPPOSITE_STATUS: Record<string, string | undefined> = { 未上传: '已上传', 已上传: '未上传' }
 
-/** Lets support staff correct records whose status doesn't match the server's. */
+/** Swaps "已上传" and "未上传", so that support staff can correct records whose status doesn't match the server's. */
 async function confirmAndSwapStatuses(
   table: ExaminationActionOptions['table'],
   selectedRows: readonly { id: number; statusName: string | null }[],
@@ -44,7 +44,7 @@ async function confirmAndSwapStatuses(
   platform.events.emit('refresh', { refresh: true })
 }
 
-async function confirmAndDeleteOld({
+async function confirmAndDeleteOldRecords({
   table,
   day,
   old: { days, name },
@@ -69,5 +69,5 @@ async function confirmAndDeleteOld({
 export const createExaminationActions = (options: ExaminationActionOptions) => ({
   batchReset: (selectedRows: Parameters<typeof confirmAndSwapStatuses>[1]) =>
     confirmAndSwapStatuses(options.table, selectedRows),
-  batchDel: () => confirmAndDeleteOld(options),
+  batchDel: () => confirmAndDeleteOldRecords(options),
 })

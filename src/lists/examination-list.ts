@@ -55,7 +55,7 @@ export function createExaminationListConfig({
       { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
       { control: 'days', field: 'examDateTamp', label: '体检日期' },
     ],
-    load: ({ searchText, uploadStatus, examDateTamp }, window) =>
+    load: ({ searchText, uploadStatus, examDateTamp }, pagination) =>
       readListPage<ExaminationRow>(
         {
           table,
@@ -72,7 +72,7 @@ export function createExaminationListConfig({
           ],
           order,
         },
-        window,
+        pagination,
       ),
     countText: (total) => `共 ${total} 份记录`,
     columns: [

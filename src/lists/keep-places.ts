@@ -1,28 +1,28 @@
 import type { ListRow } from './types'
 
 interface RowsToPlace<Row> {
-  /** The rows that the doctor sees. */
+  /** The page's rows before it was loaded again. */
   shownRows: readonly Row[]
-  /** The same page, loaded again. */
+  /** The page's rows now. */
   pageRows: readonly Row[]
-  /** The first page, to which saved records move. */
+  /** The rows of the first page, to which saved records move. */
   firstPageRows: readonly Row[]
 }
 
 /**
- * Keeps the rows of a page where the doctor has seen them, although saved records move to the top of the list. The next
- * search sorts them again.
+ * Keeps the rows of a page in their places, although saved records move to the top of the list. The next search sorts
+ * them again.
  */
 export function keepRowPositions<Row extends ListRow>({
   shownRows,
   pageRows,
   firstPageRows,
 }: RowsToPlace<Row>): readonly Row[] {
-  const currentRows = [...pageRows, ...firstPageRows]
-  const findSameRecord = (row: Row) => currentRows.find(({ id }) => id === row.id)
-  /** A new visit replaces the resident's last one. */
+  const reloadedRows = [...pageRows, ...firstPageRows]
+  const findSameRecord = (row: Row) => reloadedRows.find(({ id }) => id === row.id)
+  /** Finds a new visit, which replaces the resident's last one in the list. */
   const findNewVisit = ({ certNumId }: Row) =>
-    currentRows.find(
+    reloadedRows.find(
       (row) => certNumId && row.certNumId === certNumId && !shownRows.some(({ id }) => id === row.id),
     )
   const keptRows = [...new Set(shownRows.flatMap((row) => findSameRecord(row) ?? findNewVisit(row) ?? []))]

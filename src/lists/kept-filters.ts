@@ -1,18 +1,19 @@
-/** Stores the filters of a list for the next time it opens. All lists share the selected grid. */
+/** Stores the filters of each list until it is opened again. All lists share the selected grid. */
 import { platform } from '@/platform'
 import type { ChoiceStorageKey } from '@/store/choices'
 import type { Filters } from './types'
 
 const GRID_KEY = 'divisionId' satisfies ChoiceStorageKey
 
-const loadGrid = (filters: Filters): Filters =>
+const readGridFilter = (filters: Filters): Filters =>
   GRID_KEY in filters ? { [GRID_KEY]: String(platform.storage.get(GRID_KEY) ?? '') } : {}
 
 export function loadCache<PageFilters extends Filters>(filters: PageFilters, key = ''): PageFilters {
-  const stored = platform.storage.get(key)
-  const storedFilters = typeof stored === 'object' && stored !== null ? Object.entries(stored) : []
+  const storedValue = platform.storage.get(key)
+  const storedFilters =
+    typeof storedValue === 'object' && storedValue !== null ? Object.entries(storedValue) : []
   const validFilters = storedFilters.filter(([field, value]) => typeof value === typeof filters[field])
-  return { ...filters, ...Object.fromEntries(validFilters), ...loadGrid(filters) }
+  return { ...filters, ...Object.fromEntries(validFilters), ...readGridFilter(filters) }
 }
 
 export function saveCache({ divisionId: _grid, ...filters }: Filters, key = ''): void {

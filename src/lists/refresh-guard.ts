@@ -1,7 +1,7 @@
 import { usePage } from '@/navigation/page'
 import { platform } from '@/platform'
 
-/** Reloads a list when a record has been saved. A hidden list reloads once, when it is shown again. */
+/** Calls `reload` when a record has been saved. A hidden list reloads once, when it is shown again. */
 export function listRefreshGuard(reload: (saved?: string) => void): void {
   let isHidden = false
   let pendingRefresh: { saved?: string } | undefined

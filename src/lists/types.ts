@@ -1,4 +1,4 @@
-/** The configuration of a list. `ListPage.vue` shows every list from it. */
+/** The configuration of a list, from which `ListPage.vue` creates the page. */
 import type { Component } from 'vue'
 import type { TableName } from '@/database/schema'
 import type { HandedOverRecord } from '@/navigation/shared-state'
@@ -6,13 +6,13 @@ import type { ChoiceStorageKey } from '@/store/choices'
 import type { Inputter, UploadOutcome } from '@/upload/upload'
 import type { Buttons } from './buttons/page-buttons'
 
-/** A first and last day such as "2026-12-31", or empty. */
+/** The first and last day, such as "2026-12-31", or an empty list. */
 export type DayRange = readonly string[]
 
 export type FilterValue = string | number | boolean | DayRange | readonly string[]
 /**
- * Filters by field. `searchText` and `divisionId`, the grid that all lists share, have their inputs at the top of the
- * page. A list without these fields doesn't show them.
+ * Filter values by field. `searchText` and `divisionId`, the grid that all lists share, have their inputs at the top of
+ * the page. A list without `divisionId` has no input for the grid.
  */
 export type Filters = Readonly<Record<string, FilterValue>>
 
@@ -32,12 +32,12 @@ export interface CountedRecords {
   type?: number
 }
 
-/** Options of the calendar filter. Its days are those of the next visit by default. */
+/** Options of the calendar filter. By default it filters by the day of the next visit. */
 export interface CountedDays extends CountedRecords {
   dateField?: string
   popupTitle?: string
   triggerPlaceholder?: string
-  /** Unit behind each count. */
+  /** Unit after each count, such as "人". */
   countUnit?: string
   quickRanges?: readonly ('week' | 'month' | 'nextMonth' | 'lastMonth' | 'currentYear')[]
 }
@@ -86,14 +86,14 @@ export interface Column {
   cell: Component
   /** Position on a phone, where each row is a card. Left and right share a line. */
   card?: 'left' | 'right'
-  /** Hidden until the doctor taps the arrow beside it. Phones have no such arrow. */
+  /** Hidden until the doctor taps the arrow beside it. Phones don't have this arrow. */
   onDemand?: boolean
 }
 
 /** An additional upload with its own button in the toolbar. */
 export interface FurtherUpload<Row> {
   label: string
-  /** Message if no row is selected. */
+  /** Message if the doctor has selected no row. */
   hint: string
   /** Returns why the selected rows can't be uploaded. Runs before the doctor is asked for the inputter. */
   refusal: (rows: readonly Row[]) => Promise<string | undefined>
@@ -129,11 +129,11 @@ export interface ListConfig<Row extends ListRow, PageFilters extends Filters> {
   /** Returns the text for the number of records, by default "总人数：12 人". */
   countText?: (total: number) => string
   columns: readonly Column[]
-  /** Toolbar buttons besides the uploads. They receive the selected rows and the text in the search input. */
+  /** Toolbar buttons besides the uploads. Their functions receive the selected rows and the text in the search input. */
   toolbar: Buttons<(rows: readonly Row[], searchText: string) => unknown>
   /** Buttons of each row. */
   actions: Buttons<(row: Row) => unknown>
-  /** Functions by button key, which return whether a row hides that button. */
+  /** Functions by button key. A button is hidden in rows for which its function returns true. */
   withholds?: Readonly<Record<string, (row: Row) => boolean>>
   /** Adds a popup with the resident's latest check-up and constitution record. */
   checkups?: CheckupSource
@@ -149,7 +149,10 @@ export interface ListConfig<Row extends ListRow, PageFilters extends Filters> {
   uploadLabel?: string
   /** Set if the upload needs no inputter. */
   asksInputter?: false
-  /** Whether uploads need the system's server address, which is the default. Some records go to another server. */
+  /**
+   * Set to false if the upload doesn't need the address of the health system's server, because the records go to another
+   * one.
+   */
   asksAddress?: boolean
   /** Additional uploads by button key. The rows stay selected afterwards. */
   furtherUploads?: Readonly<Record<string, FurtherUpload<Row>>>

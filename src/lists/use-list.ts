@@ -10,8 +10,8 @@ import { loadCache, saveCache, saveGrid } from './kept-filters'
 import type { FilterControl, Filters, FurtherUpload, ListConfig, ListRow, PagedRows } from './types'
 
 const DEFAULT_PAGE_SIZE = 20
-/** Within this time after an upload, a second tap must not replace the result's message. */
-const DOUBLE_TAP_MS = 1_000
+/** For this long after an upload, a second tap shows no hint, because the hint would replace the result's message. */
+const RESULT_DISPLAY_MS = 1_000
 
 /** Returns the field that holds the value of a filter. */
 export const getFilterField = (control: FilterControl) =>
@@ -38,17 +38,17 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
   const hasFailed = ref(false)
   const selectedList = shallowRef<readonly Row[]>([])
   const uploadLoading = ref(false)
-  /** Whether the upload has started, after all questions to the doctor. */
+  /** Whether records are being sent. `uploadLoading` also covers the questions to the doctor before that. */
   const isSending = ref(false)
   let queryCount = 0
   let resultShownAt = Number.NEGATIVE_INFINITY
-  /** Page number of the displayed rows. `pageCurrent` is ahead of it while another page loads. */
+  /** Page number of the displayed rows. While another page loads, `pageCurrent` is already the new number. */
   let shownPage = 0
 
   const isSelectable = (row: Row) => ticks?.accepts?.(row) ?? true
   const loadPage = (number: number) => config.load(formData.value, { number, size: pageSize })
 
-  /** Loads the page again, and keeps the position of rows that have moved to the first page. */
+  /** Loads the page again, and keeps saved rows in their places although they have moved to the first page. */
   async function reloadInPlace(shownRows: readonly Row[]): Promise<PagedRows<Row>> {
     const page = await loadPage(pageCurrent.value)
     const hasMissingRow = shownRows.some(({ id }) => !page.rows.some((row) => row.id === id))
@@ -60,8 +60,8 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
   }
 
   /**
-   * Loads rows and returns whether that succeeded. The old rows stay until then. If a later query has started meanwhile,
-   * the result is ignored.
+   * Loads rows, and returns whether that succeeded. The old rows stay on the screen until then. The result is ignored if
+   * a later query has started meanwhile.
    */
   async function runQuery(load: () => Promise<PagedRows<Row>>): Promise<boolean> {
     const queryNumber = ++queryCount
@@ -82,8 +82,8 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
       shownPage = queriedPage
     }
     // Deselects rows that the doctor no longer sees, such as one selected while another page was loading.
-    const ids = new Set(selectedList.value.map(({ id }) => id))
-    selectedList.value = listData.value.filter((row) => ids.has(row.id) && isSelectable(row))
+    const selectedIds = new Set(selectedList.value.map(({ id }) => id))
+    selectedList.value = listData.value.filter((row) => selectedIds.has(row.id) && isSelectable(row))
     return !!page
   }
 
@@ -113,7 +113,7 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
 
   /** Reloads the list after records have changed, and goes back a page if the last one is now empty. */
   async function initData(savedIdNumber = ''): Promise<void> {
-    // While another page loads, there are no positions to keep.
+    // While another page loads, the displayed rows aren't those of the new page, so they can't keep their places.
     const shownRows = shownPage === pageCurrent.value ? listData.value : []
     const isLoaded = await runQuery(() => reloadInPlace(shownRows))
     if (isLoaded && !listData.value.length && pageCurrent.value > 1) await changePage(pageCurrent.value - 1)
@@ -149,8 +149,8 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
   function selectionChange(rows: readonly Row[]): void {
     const selectableRows = rows.filter(isSelectable)
     selectedList.value = selectableRows
-    const refusedCount = rows.length - selectableRows.length
-    if (refusedCount && ticks?.refusal) $toast(ticks.refusal(refusedCount))
+    const unselectableCount = rows.length - selectableRows.length
+    if (unselectableCount && ticks?.refusal) $toast(ticks.refusal(unselectableCount))
   }
 
   async function uploadSelected(options: Omit<FurtherUpload<Row>, 'label'>): Promise<void> {
@@ -158,19 +158,19 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
     if (uploadLoading.value) return
     const rows = selectedList.value
     if (!rows.length) {
-      if (Date.now() - resultShownAt > DOUBLE_TAP_MS) $toast(hint)
+      if (Date.now() - resultShownAt > RESULT_DISPLAY_MS) $toast(hint)
       return
     }
     if (config.asksAddress !== false && !getSysWebUrl()) return $toast('请先设置上传地址!')
     uploadLoading.value = true
     try {
-      const reason = await refusal(rows)
-      if (reason) return $toast(reason)
+      const refusalReason = await refusal(rows)
+      if (refusalReason) return $toast(refusalReason)
       const answer = asksInputter === false ? {} : await askInputter()
       if (!answer) return
       isSending.value = true
       const { message } = await send(rows, answer.inputter)
-      // Uses an event, because the doctor may have left this list and opened it again.
+      // Reloads through an event, because the doctor may have left this list and opened it again.
       platform.events.emit('refresh', { refresh: true })
       if (message) $toast(message)
       resultShownAt = Date.now()
@@ -188,8 +188,8 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
       asksInputter: config.asksInputter,
       async send(rows, inputter) {
         const outcome = await upload(rows, inputter)
-        const isSent = ({ id }: Row) => rows.some((row) => row.id === id)
-        selectedList.value = selectedList.value.filter((row) => !isSent(row))
+        const wasSent = ({ id }: Row) => rows.some((row) => row.id === id)
+        selectedList.value = selectedList.value.filter((row) => !wasSent(row))
         return outcome
       },
     })

@@ -1,4 +1,4 @@
-/** Filters that most lists have, for columns that most tables have. */
+/** Filters that most lists have in common. */
 import dayjs from 'dayjs'
 import { type BusinessTableName, businessTables } from '@/database/business-tables'
 import { type FilterCondition, filterByName, filterByText } from './query/condition'
@@ -26,7 +26,7 @@ export const uploadStatusList = createFilterOptions(
   ...UPLOAD_STATUSES.map((text) => ({ value: text, text })),
 )
 
-/** A filter's condition, or a falsy value if the filter isn't set. */
+/** The condition of a filter, or a falsy value if the filter isn't set. */
 export type OptionalFilter = FilterCondition | false | undefined
 
 /** Searches by ID number if the text contains a digit, and otherwise by name. */

@@ -86,7 +86,7 @@ it('asks about the popups of a page first, starting with the topmost', async () 
       name,
       hasUnsavedChanges: () => true,
       read: () => '',
-      leave: async () => askedPopups.push(name) > 0 && !doctorStays,
+      requestClose: async () => askedPopups.push(name) > 0 && !doctorStays,
     }),
   )
   expect([await confirmLeaving(), askedPopups]).toEqual([false, ['services']])

@@ -25,7 +25,7 @@ export interface PopupGuard {
   /** Returns everything that was entered in the popup. */
   read(): unknown
   /** Asks the doctor, then closes the popup. Returns false if the doctor wants to continue editing. */
-  leave(): Promise<boolean>
+  requestClose(): Promise<boolean>
 }
 
 type PageKey = Pick<OpenPage, 'key'>
@@ -93,7 +93,7 @@ async function saveOrDropChanges(guard: UnsavedChangesGuard): Promise<boolean> {
 export async function confirmLeaving(count = ALL_PAGES): Promise<boolean> {
   for (const page of findChangedPages(count)) {
     if (!(await returnToPage(page))) return false
-    for (const popup of findChangedPopups(page)) if (!(await popup.leave())) return false
+    for (const popup of findChangedPopups(page)) if (!(await popup.requestClose())) return false
     const guard = findPageGuard(page)
     if (guard?.hasUnsavedChanges() && !(await saveOrDropChanges(guard))) return false
   }

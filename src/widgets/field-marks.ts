@@ -2,7 +2,7 @@
 import { type ComputedRef, computed, type InjectionKey, inject, provide } from 'vue'
 
 export interface FieldAria {
-  /** Read out when the doctor reaches the input by keyboard, which skips the visible label. */
+  /** Read out when the input gets the focus, because the visible label isn't linked to it. */
   'aria-label'?: string
   'aria-required'?: true
   'aria-invalid'?: true

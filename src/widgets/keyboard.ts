@@ -5,7 +5,7 @@
 import { dialogs, loadingMasks } from '@/platform/browser/feedback'
 import { closeTopLayer } from '@/platform/browser/layers'
 
-/** Enough to find an element that still exists after a long popup was closed. */
+/** Enough to find an element that still exists after a popup with many inputs was closed. */
 const FOCUS_HISTORY_LIMIT = 50
 
 /** Elements that had the focus, the latest last. */
@@ -20,22 +20,22 @@ const canTakeFocus = (element: HTMLElement) =>
 
 /**
  * Moves the focus when its element disappears, such as a deleted row or a closed popup: to the latest element that still
- * exists, or to the start of a new page.
- * Touch needs no focus, which could open the on-screen keyboard.
+ * exists, or to the start of a new page. Does nothing after a tap, because focusing an input could open the on-screen
+ * keyboard.
  */
 export function restoreFocus(): void {
   if (!isUsingKeyboard || document.activeElement !== document.body) return
-  const page = [...document.querySelectorAll<HTMLElement>('.page')].findLast(canTakeFocus)
-  const target = focusHistory.findLast(canTakeFocus) ?? page
-  if (target === page) page?.setAttribute('tabindex', '-1')
-  target?.focus()
+  const topPage = [...document.querySelectorAll<HTMLElement>('.page')].findLast(canTakeFocus)
+  const elementToFocus = focusHistory.findLast(canTakeFocus) ?? topPage
+  if (elementToFocus === topPage) topPage?.setAttribute('tabindex', '-1')
+  elementToFocus?.focus()
 }
 
 function onKeyDown(event: KeyboardEvent): void {
   isUsingKeyboard = true
   if (event.defaultPrevented) return
   if (event.key === 'Escape' && closeTopLayer()) event.preventDefault()
-  // Checkboxes, switches and calendar days that are a `div` only react to clicks by themselves.
+  // Checkboxes, switches and calendar days that are a `div` don't react to keys by themselves.
   const { key, target } = event
   const isCustomControl =
     target instanceof HTMLDivElement && /checkbox|switch|gridcell/.test(target.role ?? '')
@@ -49,11 +49,11 @@ function onKeyDown(event: KeyboardEvent): void {
 const INPUT_METHOD_KEY_CODE = 229
 
 /**
- * Stops keys that belong to an input method. Enter on a phone's keyboard passes, because it means "next" even while a
- * word is underlined.
- * Stops keys below a loading mask, where they would press the same button again.
+ * Keeps keys from the application while an input method uses them to compose a word. Enter on a phone's keyboard passes,
+ * because it means "next" even while a word is underlined.
+ * Also blocks keys while a loading mask covers the page, because they would press the same button again.
  */
-function blockKey(event: KeyboardEvent): void {
+function blockUnintendedKey(event: KeyboardEvent): void {
   if (event.isComposing && (event.key !== 'Enter' || event.keyCode === INPUT_METHOD_KEY_CODE))
     event.stopPropagation()
   if (!loadingMasks.length || dialogs.length || !['Enter', ' ', 'Tab'].includes(event.key)) return
@@ -62,22 +62,23 @@ function blockKey(event: KeyboardEvent): void {
 }
 
 /** The input that had the focus when the doctor switched to another application. */
-let elementBeforeSwitch: EventTarget | null = null
+let inputBeforeAppSwitch: EventTarget | null = null
 
 /**
- * Hides the focus events of switching applications: the doctor hasn't left the input, and continues at the same letter.
+ * Hides the focus events of switching to another application and back. The doctor hasn't left the input, and continues
+ * at the same letter.
  */
 function ignoreAppSwitch(event: FocusEvent): void {
   const { type, target } = event
   if (type === 'blur' || type === 'focusout')
-    elementBeforeSwitch = target === document.activeElement ? target : null
-  if (target === elementBeforeSwitch) event.stopPropagation()
+    inputBeforeAppSwitch = target === document.activeElement ? target : null
+  if (target === inputBeforeAppSwitch) event.stopPropagation()
 }
 
 export function installKeyboardHandling(): void {
   for (const type of ['blur', 'focusout', 'focus', 'focusin'] as const)
     document.addEventListener(type, ignoreAppSwitch, { capture: true })
-  document.addEventListener('keydown', blockKey, { capture: true })
+  document.addEventListener('keydown', blockUnintendedKey, { capture: true })
   document.addEventListener('keydown', onKeyDown)
   document.addEventListener('pointerdown', () => {
     isUsingKeyboard = false

@@ -1,6 +1,4 @@
-/**
- * Returns the text of a textarea that wraps long lines but takes no line breaks, and replaces pasted ones with blanks.
- */
+/** Returns the text of a textarea on one line. Replaces pasted line breaks with blanks, in the textarea as well. */
 export function readSingleLine(event: Event): string {
   const textarea = event.target as HTMLTextAreaElement
   const line = textarea.value.replace(/\s*\n\s*/g, ' ')

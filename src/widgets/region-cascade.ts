@@ -1,4 +1,4 @@
-/** Selects a region from the province down. Each selection loads the regions below it. */
+/** Selects a region level by level, from the province down. Each selection loads the regions below it. */
 import { computed, ref, shallowRef } from 'vue'
 import { $toast } from '@/common/toast'
 import { queryRegionData } from '@/dictionary/regions'
@@ -12,8 +12,8 @@ export interface RegionOption {
   name: string
 }
 
-export interface ChosenRegion {
-  /** One code for each level, or an empty text if nothing is selected there. */
+export interface SelectedRegion {
+  /** One code for each level, empty where nothing is selected. */
   codes: string[]
   names: string[]
   fullAddress: string
@@ -25,19 +25,23 @@ export function useRegionCascade(hideLevels: () => number) {
   /** The regions to select from, one list for each level. */
   const cascaderColumns = shallowRef<readonly (readonly RegionOption[])[]>([])
   const loading = ref(false)
-  /** Incremented with each tap, so that results for an earlier one are ignored. */
+  /** Incremented with each selection, so that results for an earlier one are ignored. */
   let requestCount = 0
 
+  /**
+   * Loads the regions of a level. Then selects one if the level is hidden, or if there is only one and
+   * `selectsSingleRegion` is set.
+   */
   async function loadLevel(
     level: number,
     parent: RegionOption | undefined,
     selectsSingleRegion: boolean,
   ): Promise<void> {
-    const request = requestCount
+    const requestNumber = requestCount
     loading.value = true
     try {
       const regions = await queryRegionData(level, parent?.code)
-      if (request !== requestCount) return
+      if (requestNumber !== requestCount) return
       if (!regions.length) return
       cascaderColumns.value = [...cascaderColumns.value.slice(0, level), regions]
       const isHidden = level < hideLevels()
@@ -49,7 +53,7 @@ export function useRegionCascade(hideLevels: () => number) {
       console.error('区划读取失败', error)
       $toast('加载区划数据失败')
     } finally {
-      if (request === requestCount) loading.value = false
+      if (requestNumber === requestCount) loading.value = false
     }
   }
 
@@ -60,16 +64,19 @@ export function useRegionCascade(hideLevels: () => number) {
   }
 
   /** Selects the region that the doctor has tapped, and clears the levels below. */
-  function choose(level: number, region: RegionOption): Promise<void> {
+  function selectTappedRegion(level: number, region: RegionOption): Promise<void> {
     requestCount++
     return selectRegion(level, region)
   }
 
-  /** Shows a stored selection. Codes that no longer exist stay selected, without a name. */
-  async function show(codes: readonly string[]): Promise<void> {
-    const request = ++requestCount
-    const emptyLevel = codes.findIndex((code) => !code)
-    const selectedCodes = (emptyLevel < 0 ? codes : codes.slice(0, emptyLevel)).slice(0, LEVEL_COUNT)
+  /** Loads the regions for a stored selection. Codes that no longer exist stay selected, without a name. */
+  async function loadSelection(codes: readonly string[]): Promise<void> {
+    const requestNumber = ++requestCount
+    const firstEmptyLevel = codes.findIndex((code) => !code)
+    const selectedCodes = (firstEmptyLevel < 0 ? codes : codes.slice(0, firstEmptyLevel)).slice(
+      0,
+      LEVEL_COUNT,
+    )
     selectedItems.value = []
     cascaderColumns.value = []
     if (!selectedCodes.length) return loadLevel(0, undefined, true)
@@ -81,18 +88,18 @@ export function useRegionCascade(hideLevels: () => number) {
       if (regions.length) columns[level] = regions
       items.push(regions.find((region) => region.code === code) ?? { code, name: '' })
     }
-    if (request !== requestCount) return
+    if (requestNumber !== requestCount) return
     selectedItems.value = items
     cascaderColumns.value = Array.from(columns, (column) => column ?? [])
     loading.value = false
     if (selectedCodes.length < LEVEL_COUNT) await loadLevel(selectedCodes.length, items.at(-1), false)
   }
 
-  const selectedRegion = computed((): ChosenRegion => {
+  const selectedRegion = computed((): SelectedRegion => {
     const items = Array.from({ length: LEVEL_COUNT }, (_, level) => selectedItems.value[level])
     const names = items.map((item) => item?.name ?? '')
     return { codes: items.map((item) => item?.code ?? ''), names, fullAddress: names.join(''), items }
   })
 
-  return { selectedItems, cascaderColumns, loading, selectedRegion, choose, show }
+  return { selectedItems, cascaderColumns, loading, selectedRegion, selectTappedRegion, loadSelection }
 }

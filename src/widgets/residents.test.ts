@@ -30,10 +30,13 @@ it.each([
   ['丽.买', ['650102196003150158']],
   ['赵敏。', ['650102198003150158']],
   ['%', []],
-])('finds archives for %j, the latest change first and one for each ID number', async (text, expected) => {
-  vi.spyOn(console, 'error').mockImplementation(() => {})
-  expect(idNumbersOf(await searchResidents(text))).toEqual(expected)
-})
+])(
+  'finds the latest archive of each resident who matches %j, in the order of their last change',
+  async (text, expected) => {
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    expect(idNumbersOf(await searchResidents(text))).toEqual(expected)
+  },
+)
 
 it.each([
   ['李秀英', [], expect.objectContaining({ certNumId: '11011919480315012X', sex: '3' })],
@@ -47,7 +50,7 @@ it.each([
   // A blank doesn't stand for the archive without an ID number.
   [' ', [], ' '],
 ])(
-  'identifies the resident that %j stands for, and asks if there are several',
+  'identifies the resident that %j stands for, and asks the doctor only if several match',
   async (text, answers, expected) => {
     vi.spyOn(console, 'error').mockImplementation(() => {})
     feedback.answers.push(...answers)

@@ -18,11 +18,16 @@ export interface Resident extends ArchiveRow {
 
 const SUGGESTION_LIMIT = 20
 
-/** Keeps the newest archive of each ID number. Archives without a number belong to different residents. */
+/**
+ * Keeps the newest archive of each ID number, and all archives without one, because they belong to different residents.
+ */
 const uniqueByIdNumber = (rows: ArchiveRow[]): ArchiveRow[] =>
   uniqueBy(rows, (row) => normalizeIdNumber(row.certNumId) || row)
 
-/** Selects the IDs first, because reading `data` with its photos is slow. */
+/**
+ * Finds archives by a condition in which ?1 is the text and ?3 its LIKE pattern. Selects the row IDs first, because
+ * reading `data` with its photos is slow.
+ */
 async function findArchives(condition: string, text: string): Promise<Resident[]> {
   const rows = await sqlModel<ArchiveRow>(
     `SELECT ${ARCHIVE_COLUMNS.map((column) => `COALESCE(${column}, '') AS ${column}`)} FROM profile WHERE id IN (
@@ -34,7 +39,7 @@ async function findArchives(condition: string, text: string): Promise<Resident[]
   return uniqueByIdNumber(rows).map((row) => ({ ...row, sex: String(parseRecord(row.data)?.sex ?? '') }))
 }
 
-/** Finds residents whose name or ID number contains the text, the latest change first. */
+/** Finds residents whose name or ID number contains the text, the last changed archive first. */
 export const searchResidents = (text: string): Promise<Resident[]> =>
   findArchives(
     `residentName LIKE '%' || ?3 || '%' ESCAPE '\\' OR instr(upper(certNumId), upper(?1))`,
@@ -52,23 +57,23 @@ export const findResidentsExactly = (text: string): Promise<Resident[]> =>
   )
 
 /**
- * Finds the resident that a typed text stands for, and asks the doctor if several have that name. Returns the text if
- * there is none, and undefined if the doctor doesn't decide. Doesn't ask if the text is no longer current.
+ * Finds the resident that a typed text stands for, and asks the doctor if several match. Returns the text if there is
+ * none, and undefined if the doctor doesn't decide. Doesn't ask if the text is no longer current.
  */
 export async function identifyResident(
   text: string,
   isCurrent = () => true,
 ): Promise<Resident | string | undefined> {
-  const name = text.trim()
-  if (!name) return text
-  const residents = await findResidentsExactly(name).catch((error) => {
+  const trimmedText = text.trim()
+  if (!trimmedText) return text
+  const residents = await findResidentsExactly(trimmedText).catch((error) => {
     console.error('查找居民失败', error)
     return []
   })
   if (residents.length < 2 || !isCurrent()) return residents[0] ?? text
   const position = await platform.feedback.choose(
     residents.map(({ residentName, certNumId }) => `${residentName} ${certNumId}`),
-    `有${residents.length}位居民叫“${name}”，请选择`,
+    `有${residents.length}位居民叫“${trimmedText}”，请选择`,
   )
   return residents[position]
 }

@@ -16,14 +16,15 @@ function updateTrap(element: HTMLElement, isShown: boolean): void {
   markContentChanged(DOUBLE_TAP_MS)
   element.tabIndex = -1
   const trap = createFocusTrap(element, {
-    // The first input would open the on-screen keyboard.
+    // Not the first input, because it would open the on-screen keyboard.
     initialFocus: element,
     fallbackFocus: element,
     // Esc and the back key close the top layer: see `closeTopLayer`.
     escapeDeactivates: false,
     allowOutsideClick: true,
     preventScroll: true,
-    // After Enter has left an input, the browser itself continues there, but the trap would start at the top.
+    // After Enter has taken the focus from an input, Tab continues from there in the browser. The trap would start at
+    // the top.
     isKeyForward: ({ key, shiftKey }) =>
       key === 'Tab' && !shiftKey && document.activeElement !== document.body,
     onPostDeactivate: restoreFocus,

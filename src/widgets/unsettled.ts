@@ -1,17 +1,17 @@
 /**
- * Inputs whose typed text still has to be looked up in the database, or clarified with the doctor. A save waits for
- * them.
+ * Pending inputs: their typed text still has to be checked, looked up in the database, or clarified with the doctor. A
+ * save completes them first.
  */
 import { type InjectionKey, inject, onScopeDispose, provide } from 'vue'
 
-/** Returns false if the form can't be saved as it is. */
-type CompleteInput = () => Promise<boolean>
+/** Completes a pending input. Returns false if the doctor has to correct it before a save. */
+type InputCompleter = () => Promise<boolean>
 
-const pendingInputsKey: InjectionKey<Set<CompleteInput>> = Symbol('unsettled boxes')
+const pendingInputsKey: InjectionKey<Set<InputCompleter>> = Symbol('unsettled boxes')
 
-/** Returns the function that a save calls first: it completes all inputs in the components below. */
-export function providePendingInputs(): CompleteInput {
-  const pendingInputs = new Set<CompleteInput>()
+/** Collects the pending inputs of all components below. Returns the function that completes them before a save. */
+export function providePendingInputs(): InputCompleter {
+  const pendingInputs = new Set<InputCompleter>()
   provide(pendingInputsKey, pendingInputs)
   return async () => {
     for (const complete of pendingInputs) if (!(await complete())) return false
@@ -19,7 +19,7 @@ export function providePendingInputs(): CompleteInput {
   }
 }
 
-export function usePendingInput(complete: CompleteInput): void {
+export function usePendingInput(complete: InputCompleter): void {
   const pendingInputs = inject(pendingInputsKey, undefined)
   pendingInputs?.add(complete)
   onScopeDispose(() => pendingInputs?.delete(complete))

@@ -1,10 +1,10 @@
 import { type InjectionKey, onScopeDispose, type Ref, watch } from 'vue'
 import { addLayer } from '@/platform/browser/layers'
 
-/** Tells the content of a popup whether the popup is open, because the content stays mounted. */
+/** Tells a popup's content whether the popup is open. The content stays mounted while the popup is closed. */
 export const popupShownKey: InjectionKey<Ref<boolean>> = Symbol('popup shown')
 
-/** Lets the back key close what a component shows above the page. */
+/** Lets the back key close a popup or menu. */
 export function useCloseOnBack(isOpen: Ref<boolean>, close: () => void): void {
   let removeLayer: (() => void) | undefined
   watch(

@@ -21,11 +21,11 @@ export function useSuggestions<T>(
   async function updateSuggestions(text: string, searchNumber: number) {
     const candidates = source()
     try {
-      const items =
+      const matchingItems =
         typeof candidates === 'function'
           ? await candidates(text)
           : candidates.filter((item) => matches(item, text))
-      if (searchNumber === searchCount) suggestions.value = items
+      if (searchNumber === searchCount) suggestions.value = matchingItems
     } catch (error) {
       console.warn('查找候选项失败', error)
     }
@@ -35,11 +35,10 @@ export function useSuggestions<T>(
   function search(text: string, delay = 0) {
     clearTimeout(timer)
     isSearching.value = true
-    // Unless the new text contains the last one, it has further matches, which would move these suggestions under the
-    // finger.
+    // A text that doesn't contain the last one has other matches. They would move the old suggestions under the finger.
     if (!text.includes(lastText)) suggestions.value = []
     lastText = text
-    // Counted before the delay, so that results for an earlier text are ignored meanwhile.
+    // Incremented before the delay, so that results for an earlier text are ignored meanwhile.
     const searchNumber = ++searchCount
     if (delay) timer = setTimeout(updateSuggestions, delay, text, searchNumber)
     else updateSuggestions(text, searchNumber)

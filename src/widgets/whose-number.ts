@@ -7,8 +7,8 @@ import type { Resident } from './residents'
 export type IdNumberOwner = Pick<Resident, 'residentName' | 'certNumId'>
 
 /**
- * Returns whether the entered name belongs to the ID number's owner. If it differs from the owner's name, the doctor
- * decides.
+ * Asks the doctor if the entered name differs from that of the ID number's owner. Returns false if the doctor wants to
+ * correct the ID number.
  */
 export async function confirmIdNumberOwner(
   enteredName: unknown,
@@ -27,8 +27,8 @@ export async function confirmIdNumberOwner(
 export const getIdNumberWarning = (number: string): string =>
   number && !validIdCard(number) ? '无效身份证号码，请检查下' : ''
 
-/** Returns the ID number as it is stored. An invalid one only causes a warning: the doctor can correct or keep it. */
-export function toCheckedIdNumber(typedNumber: string): string {
+/** Returns the ID number in the form in which it is stored. Warns the doctor if it is invalid, but allows it. */
+export function normalizeAndCheckIdNumber(typedNumber: string): string {
   const number = normalizeIdNumber(typedNumber)
   const warning = getIdNumberWarning(number)
   if (warning) $toast(warning)

@@ -1,4 +1,4 @@
-/** Protects what the doctor enters in a popup until it is confirmed there: closing the popup asks first. */
+/** Protects what the doctor has entered in a popup, but not confirmed yet: closing the popup asks first. */
 import { inject, nextTick, type Ref, shallowReactive, watch } from 'vue'
 import { formSnapshotGuard } from '@/common/change-signature'
 import { stackedPageKey } from '@/navigation/page'
@@ -10,50 +10,50 @@ export interface PopupForm {
   name: string
   /** Returns everything that is entered in the popup. */
   read(): unknown
-  /** Asks the doctor before unconfirmed content is lost. */
+  /** What to ask the doctor before unconfirmed content is lost. */
   question: ConfirmOptions
-  /** Opens the popup with content from `read` that was stored when the application was closed. */
+  /** Opens the popup again after a restart, with the content that `read` returned before. */
   reopen?(content: unknown): void
 }
 
-/** Content by page and popup name. It waits here because the popup may not be mounted yet. */
+/** Stored content by page and popup, kept here until the popup is mounted. */
 const contentsToReopen = shallowReactive(new Map<string, unknown>())
 const getPopupKey = ({ key }: Pick<OpenPage, 'key'>, name: string) => `${key} ${name}`
 
-/** Call this once the page's record is loaded. */
+/** Reopens popups with stored content. Call this once the page's record is loaded. */
 export function reopenPopups(page: OpenPage, contents: Readonly<Record<string, unknown>>): void {
   for (const [name, content] of Object.entries(contents))
     contentsToReopen.set(getPopupKey(page, name), content)
 }
 
 /**
- * Returns the function that closes the popup for the doctor. It asks first if content would be lost, and returns false
+ * Returns the function with which the doctor closes the popup. It asks first if content would be lost, and returns false
  * if the doctor continues editing.
  */
 export function usePopupGuard(form: PopupForm | undefined, isOpen: Ref<boolean>, close: () => void) {
-  const snapshot = formSnapshotGuard(() => form?.read())
+  const snapshotGuard = formSnapshotGuard(() => form?.read())
   let isReopened = false
-  const hasUnsavedChanges = () => isOpen.value && (isReopened || snapshot.hasUnsavedChanges())
+  const hasUnsavedChanges = () => isOpen.value && (isReopened || snapshotGuard.hasUnsavedChanges())
 
-  async function leave(): Promise<boolean> {
+  async function requestClose(): Promise<boolean> {
     const question = form && hasUnsavedChanges() && { cancel: '继续编辑', destroys: true, ...form.question }
     if (question && !(await platform.feedback.ask(question))) return false
-    // A second tap can arrive while the popup slides away.
+    // The popup may already be closed if this is the second tap while it slides away.
     if (isOpen.value) close()
     if (question) platform.events.emit('app:givenUp')
     return true
   }
 
   const page = inject(stackedPageKey, undefined)
-  if (!form || !page) return leave
+  if (!form || !page) return requestClose
 
   const { name, read, reopen } = form
   watch(
     isOpen,
     (isShown, _, onCleanup) => {
       isReopened = false
-      snapshot.captureSnapshot()
-      if (isShown) onCleanup(guardPopup(page, { name, read, hasUnsavedChanges, leave }))
+      snapshotGuard.captureSnapshot()
+      if (isShown) onCleanup(guardPopup(page, { name, read, hasUnsavedChanges, requestClose }))
     },
     { flush: 'sync' },
   )
@@ -70,5 +70,5 @@ export function usePopupGuard(form: PopupForm | undefined, isOpen: Ref<boolean>,
     },
     { immediate: true },
   )
-  return leave
+  return requestClose
 }

@@ -6,7 +6,7 @@ import { type ButtonConfig, getButtonConfig } from '@/store/permissions'
 
 export interface ButtonOptions<Action> extends Partial<Omit<ButtonConfig, 'location'>> {
   run: Action
-  /** Hidden unless the server grants it. */
+  /** Hidden unless the server grants the button. */
   onlyGranted?: true
 }
 
@@ -28,10 +28,10 @@ export interface ShownButton<Action> extends GrantedButton, Omit<ButtonConfig, '
 
 type AnyAction = (...args: never[]) => unknown
 
-const getOptions = <Action extends AnyAction>(button: Button<Action>): ButtonOptions<Action> =>
+const getButtonOptions = <Action extends AnyAction>(button: Button<Action>): ButtonOptions<Action> =>
   typeof button === 'function' ? { run: button } : button
 
-const getKey = ({ path }: GrantedButton) => path.split('?')[0]!
+const getButtonKey = ({ path }: GrantedButton) => path.split('?')[0]!
 
 /**
  * Returns the granted buttons that the list supports. The default ones appear only if the server grants the page no
@@ -43,12 +43,12 @@ export function choosePageButtons<Action extends AnyAction>(
 ): readonly ShownButton<Action>[] {
   const getDefaultButtons = () =>
     Object.keys(listButtons)
-      .filter((key) => !getOptions(listButtons[key]!).onlyGranted)
+      .filter((key) => !getButtonOptions(listButtons[key]!).onlyGranted)
       .map((path) => ({ path, name: '' }))
   return (grantedButtons.length ? grantedButtons : getDefaultButtons())
-    .filter((button) => Object.hasOwn(listButtons, getKey(button)))
+    .filter((button) => Object.hasOwn(listButtons, getButtonKey(button)))
     .map(({ path, name }) => {
-      const { run, onlyGranted: _, ...look } = getOptions(listButtons[getKey({ path, name })]!)
+      const { run, onlyGranted: _, ...look } = getButtonOptions(listButtons[getButtonKey({ path, name })]!)
       const { type, icon, label = path } = { ...getButtonConfig(path), ...look }
       return { path, name: name || label, type, icon, run }
     })

@@ -2,8 +2,8 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import type { CountedRecords } from '../types'
 
 /**
- * Returns the condition for the rows that a filter counts, in one grid or in all. Appends its values to `values`, to
- * which the SQL refers by position.
+ * Returns the SQL condition for the rows that a filter counts, in one grid or in all. Appends its values to `values`,
+ * because the SQL refers to them by position.
  */
 export function buildCountedCondition(
   { type }: CountedRecords,
@@ -12,7 +12,8 @@ export function buildCountedCondition(
 ): string {
   const conditions = []
   if (divisionId) conditions.push(`divisionId = ?${values.push(divisionId)}`)
-  // The plus makes SQLite use the index sorted by residents, so that it needn't sort the rows to count them.
+  // The plus keeps SQLite from using the index on `type`. The index on the ID numbers returns the rows already grouped
+  // by resident.
   if (type !== undefined) conditions.push(`+type = ?${values.push(type)}`)
   return [...conditions, notDeletedCondition()].join(' AND ')
 }

@@ -11,32 +11,35 @@ const DAY_FORMAT = 'YYYY-MM-DD'
 /** Maps days such as "2026-12-31" to the number of their records. */
 export type DayCounts = ReadonlyMap<string, number>
 
-/** Only a resident's latest visit tells when the next one is due. */
-const buildLatestCondition = ({ tableName, type }: CountedRecords) =>
+/** Keeps only the latest visit of each resident, because it determines when the next one is due. */
+const buildLatestVisitCondition = ({ tableName, type }: CountedRecords) =>
   `(certNumId IS NULL OR certNumId = '' OR NOT EXISTS (
     SELECT 1 FROM ${tableName} AS later WHERE later.certNumId = ${tableName}.certNumId
       ${type === undefined ? '' : `AND later.type = ${tableName}.type`}
       AND later.followupDate > ifnull(${tableName}.followupDate, -9e999) AND ${notDeletedCondition('later')}
   ))`
 
-/** Covers the days since the beginning of last year. */
+/**
+ * Counts the records of each day since the beginning of last year. For due visits, counts only each resident's latest
+ * visit unless `countsAll` is set.
+ */
 export async function readDayCounts(
   records: CountedRecords,
   dateField: string,
   divisionId: string,
   countsAll = false,
 ): Promise<DayCounts> {
-  const zoneOffset = new Date().getTimezoneOffset() * 60_000
-  const values: unknown[] = [zoneOffset, dayjs().subtract(1, 'year').startOf('year').valueOf()]
+  const timeZoneOffsetMs = new Date().getTimezoneOffset() * 60_000
+  const values: unknown[] = [timeZoneOffsetMs, dayjs().subtract(1, 'year').startOf('year').valueOf()]
   const conditions = [buildCountedCondition(records, divisionId, values)]
-  if (dateField === 'nextFlupDate' && !countsAll) conditions.push(buildLatestCondition(records))
+  if (dateField === 'nextFlupDate' && !countsAll) conditions.push(buildLatestVisitCondition(records))
   const rows = await queryWithCache<{ day: number; records: number }>(
     `SELECT CAST((${dateField} - ?1) / ${DAY_MS} AS INTEGER) AS day, count(*) AS records
      FROM ${records.tableName} WHERE ${dateField} >= ?2 AND ${dateField} <> '' AND ${conditions.join(' AND ')} GROUP BY day`,
     values,
   )
   return new Map(
-    rows.map(({ day, records }) => [dayjs(day * DAY_MS + zoneOffset).format(DAY_FORMAT), records]),
+    rows.map(({ day, records }) => [dayjs(day * DAY_MS + timeZoneOffsetMs).format(DAY_FORMAT), records]),
   )
 }
 
@@ -48,7 +51,7 @@ const getMonthRange = (monthsFromNow: number): DayRange => {
   return [day.startOf('month').format(DAY_FORMAT), day.endOf('month').format(DAY_FORMAT)]
 }
 
-/** Ranges relative to today, each with a button of its own. */
+/** Ranges relative to today, which the calendar offers as buttons. */
 export const QUICK_RANGES = {
   week: {
     label: '本周',

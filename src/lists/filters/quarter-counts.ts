@@ -18,9 +18,12 @@ export interface QuarterCounts extends VisitCounts {
   months: VisitCounts[]
 }
 
-const QUARTERS = ['一季度(1-3月)', '二季度(4-6月)', '三季度(7-9月)', '四季度(10-12月)']
+const QUARTER_LABELS = ['一季度(1-3月)', '二季度(4-6月)', '三季度(7-9月)', '四季度(10-12月)']
 
-/** Residents with the same months. Bit 1 of `visited` and `due` stands for January, bit 12 for December. */
+/**
+ * The number of residents who have the same months with visits, and the same months with due visits. Both are bit sets:
+ * bit 1 stands for January, bit 12 for December.
+ */
 interface ResidentGroup {
   visited: number | null
   due: number | null
@@ -35,14 +38,14 @@ const buildMonthSql = (column: string, monthStarts: readonly number[]) =>
     .join(' + ')
 
 /**
- * Reads the months of each resident as a set. Monthly counts can't be added up, because a resident counts only once a
- * quarter.
+ * Groups the residents by the months of their visits. Monthly counts wouldn't be enough: their sum counts a resident
+ * several times a quarter.
  */
 async function readResidentGroups(records: CountedRecords, divisionId: string, year: number) {
   const monthStarts = Array.from({ length: 13 }, (_, month) => new Date(year, month, 1).getTime())
   const values: unknown[] = [...monthStarts]
   const condition = buildCountedCondition(records, divisionId, values)
-  // Skips dates outside of the year first, because most of them are.
+  // The filter runs before the month is computed, because most dates are in other years.
   const buildMonthSetSql = (column: string) =>
     `sum(DISTINCT 1 << (${buildMonthSql(column, monthStarts)})) FILTER (WHERE ${column} >= ?1 AND ${column} < ?13)`
   return queryWithCache<ResidentGroup>(
@@ -57,18 +60,18 @@ async function readResidentGroups(records: CountedRecords, divisionId: string, y
 const getMonthBits = (firstMonth: number, count: number) => ((1 << count) - 1) << firstMonth
 
 export async function readQuarterCounts(
-  counted: CountedRecords,
+  records: CountedRecords,
   divisionId: string,
   year = dayjs().year(),
 ): Promise<QuarterCounts[]> {
-  const groups = await readResidentGroups(counted, divisionId, year).catch((error) => {
+  const groups = await readResidentGroups(records, divisionId, year).catch((error) => {
     console.error('随访统计失败', error)
     return []
   })
   const countResidents = (has: (group: ResidentGroup) => boolean | number) =>
     groups.reduce((sum, group) => sum + (has(group) ? group.residents : 0), 0)
-  const total = countResidents(() => true)
-  /** Residents without a visit in `visitMonthBits` count as unvisited. */
+  const residentCount = countResidents(() => true)
+  /** Counts residents without a visit in `visitMonthBits` as unvisited. */
   const createCounts = (
     value: number,
     label: string,
@@ -78,10 +81,10 @@ export async function readQuarterCounts(
     value,
     label,
     visited: countResidents(({ visited }) => (visited ?? 0) & monthBits),
-    unvisited: total - countResidents(({ visited }) => (visited ?? 0) & visitMonthBits),
+    unvisited: residentCount - countResidents(({ visited }) => (visited ?? 0) & visitMonthBits),
     nextCount: countResidents(({ due }) => (due ?? 0) & monthBits),
   })
-  return QUARTERS.map((label, quarter) => {
+  return QUARTER_LABELS.map((label, quarter) => {
     const firstMonth = quarter * 3 + 1
     return {
       ...createCounts(quarter + 1, label, getMonthBits(firstMonth, 3)),

@@ -8,13 +8,13 @@ const OPERATOR_SQL = {
   '<>': (column: string) => `${column} <> ?`,
   contains: (column: string) => `${column} LIKE ? ESCAPE '\\'`,
   between: (column: string) => `${column} BETWEEN ? AND ?`,
-  /** A missing day is outside of every range. */
+  /** A missing value is outside of every range. */
   outside: (column: string) => `(${column} BETWEEN ? AND ?) IS NOT TRUE`,
 }
 
 interface Comparison {
   column: string
-  /** Another column with a time. The condition then compares the time between the two. */
+  /** Another column with a time. The condition then applies to the time between the two. */
   since?: string
   /** Compares texts as numbers: "100.00" equals 100. */
   isNumber?: true
@@ -26,7 +26,7 @@ export type FilterCondition =
   | Comparison
   /** At least one of these conditions must hold. */
   | { any: readonly FilterCondition[] }
-  /** Any other SQL condition. It refers to the list's table by its name. */
+  /** Any other SQL condition. It refers to the list's table by that table's name. */
   | { sql: string }
 
 const buildLikeCondition = (column: string, pattern: string): FilterCondition => ({
@@ -45,11 +45,11 @@ export function buildConditionSql(table: string, condition: FilterCondition): st
   if ('sql' in condition) return `(${condition.sql})`
   const { column, since, isNumber, operator } = condition
   const qualifiedColumn = `${table}.${column}`
-  // Records have an empty text for a missing date or number, which would count as 0.
-  const value = since || isNumber ? `NULLIF(${qualifiedColumn}, '')` : qualifiedColumn
+  // An empty text stands for a missing date or number, but SQLite would compute with it as 0.
+  const valueSql = since || isNumber ? `NULLIF(${qualifiedColumn}, '')` : qualifiedColumn
   // If the `since` column is empty, the result is far too large for any range.
-  if (since) return OPERATOR_SQL[operator](`(${value} - ifnull(${table}.${since}, 0))`)
-  return OPERATOR_SQL[operator](isNumber ? `CAST(${value} AS REAL)` : value)
+  if (since) return OPERATOR_SQL[operator](`(${valueSql} - ifnull(${table}.${since}, 0))`)
+  return OPERATOR_SQL[operator](isNumber ? `CAST(${valueSql} AS REAL)` : valueSql)
 }
 
 /** Returns the values in the order of their placeholders. */
@@ -60,8 +60,8 @@ export const getConditionValues = (conditions: readonly FilterCondition[]): SqlI
   })
 
 /**
- * Returns the SQL for records that meet all conditions. These come before the check for deleted records, because they
- * exclude more.
+ * Returns the SQL condition for records that aren't deleted and meet all conditions. The check for deleted records comes
+ * last, because it excludes the fewest.
  */
 export const buildWhereSql = (table: string, conditions: readonly FilterCondition[]): string =>
   [...conditions.map((condition) => buildConditionSql(table, condition)), notDeletedCondition(table)].join(

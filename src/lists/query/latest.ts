@@ -1,7 +1,6 @@
 /**
- * SQL for lists that show only the latest record of each resident.
- * Comparing every record with all others is slow. So the query first finds the residents, with one index lookup each,
- * and then their latest records.
+ * SQL for lists that show only the latest record of each resident. Comparing every record with all others would be slow.
+ * So the query first finds the residents, with one index lookup each, and then their latest records.
  */
 import { buildConditionSql, buildWhereSql, type FilterCondition, getConditionValues } from './condition'
 
@@ -15,8 +14,8 @@ interface LatestQuery {
 }
 
 /**
- * Recursive table expression with the ID numbers of all residents who have a record, even a deleted one. It ends with
- * NULL.
+ * Returns a recursive table expression with the ID numbers of all residents who have a record, even a deleted one. Its
+ * last row is NULL.
  */
 export const buildOwnersSql = (table: string, per: string) => `owner (name) AS (
   SELECT min(${per}) FROM ${table} WHERE ${per} >= ''
@@ -24,7 +23,10 @@ export const buildOwnersSql = (table: string, per: string) => `owner (name) AS (
   SELECT (SELECT min(${per}) FROM ${table} WHERE ${per} > name) FROM owner WHERE name IS NOT NULL
 )`
 
-/** The plus stops SQLite from using the filters' indexes, which would search the whole table for each resident. */
+/**
+ * The plus before the table's name stops SQLite from using the filters' indexes, with which it would search the whole
+ * table for each resident.
+ */
 const buildMatchSql = ({ table, kind, conditions }: LatestQuery) =>
   [
     ...conditions.map((condition) => buildConditionSql(`+${table}`, condition)),
@@ -32,7 +34,7 @@ const buildMatchSql = ({ table, kind, conditions }: LatestQuery) =>
   ].join(' AND ')
 
 /**
- * Finds a later record of the same resident whose ID number has the other spelling: its last letter may be "x" or "X".
+ * Checks for a later record of the same resident under the other spelling of the ID number, which may end in "x" or "X".
  */
 const buildLaterRecordSql = ({
   table,
@@ -43,14 +45,14 @@ const buildLaterRecordSql = ({
     AND same.${by} > ifnull(time, -9e999) AND ${buildWhereSql('same', kind)}
 )`
 
-/** Finds the latest records that meet the filters: the row IDs in order, and how many there are on all pages. */
+/** Finds the latest records that meet the filters. Returns their row IDs in order, and their total number with each. */
 export function buildLatestQuery(query: LatestQuery) {
   const { table, kind, conditions, order, latest } = query
   const columns = ['rowid AS place', ...order].map((column) => `${table}.${column}`).join()
   const ownerColumn = `${table}.${latest.per}`
-  const filterValues = getConditionValues([...conditions, ...kind])
+  const matchValues = getConditionValues([...conditions, ...kind])
   return {
-    // Records without an ID number aren't compared with each other, and all of them are listed.
+    // Lists every record without an ID number, because it isn't known which of them belong to the same resident.
     sql: `WITH RECURSIVE ${buildOwnersSql(table, latest.per)}, latest (name, time) AS MATERIALIZED (
         SELECT name, (SELECT max(${latest.by}) FROM ${table} WHERE ${ownerColumn} = name AND ${buildWhereSql(table, kind)})
         FROM owner WHERE name > ''
@@ -62,7 +64,7 @@ export function buildLatestQuery(query: LatestQuery) {
         SELECT ${columns} FROM (SELECT '' AS nobody UNION ALL SELECT NULL) CROSS JOIN ${table} ON ${ownerColumn} IS nobody
         WHERE ${buildMatchSql(query)}
       ) ORDER BY ${order.map((column) => `${column} DESC`).join()}`,
-    values: [...getConditionValues([...kind, ...kind]), ...filterValues, ...filterValues],
+    values: [...getConditionValues([...kind, ...kind]), ...matchValues, ...matchValues],
   }
 }
 

@@ -15,11 +15,14 @@ export interface ListQuery {
   conditions: readonly FilterCondition[]
   /** Column names, or SQL expressions for values from other tables. */
   columns: readonly string[]
-  /** Keys to read from the stored form. The whole form may contain photos. */
+  /** Keys to read from the stored form. Reading the whole form would be slow, because it may contain photos. */
   formFields?: readonly string[]
   /** Columns to sort by, in descending order. */
   order: readonly string[]
-  /** Lists only the record with the highest `by` for each value of `per`, and then applies the filters. */
+  /**
+   * Lists only the record with the highest value in column `by` for each value in column `per`, and then applies the
+   * filters.
+   */
   latest?: { per: string; by: string }
 }
 
@@ -32,34 +35,37 @@ const buildOrderSql = ({ table, order }: ListQuery) =>
   `ORDER BY ${order.map((column) => `${table}.${column} DESC`).join()}`
 
 /** Returns the statements that find the rows of a page and count all of them. */
-function buildPageStatements(query: ListQuery): { places: Statement; total: Statement } {
+function buildPageStatements(query: ListQuery): { rowIdStatement: Statement; countStatement: Statement } {
   const { table, kind = [], conditions, latest } = query
   if (latest) {
     const latestQuery = { ...query, kind, latest }
-    return { places: buildLatestQuery(latestQuery), total: buildOwnerCountQuery(latestQuery) }
+    return {
+      rowIdStatement: buildLatestQuery(latestQuery),
+      countStatement: buildOwnerCountQuery(latestQuery),
+    }
   }
   const allConditions = [...kind, ...conditions]
   const fromSql = `FROM ${table} WHERE ${buildWhereSql(table, allConditions)}`
   const values = getConditionValues(allConditions)
   return {
-    places: {
+    rowIdStatement: {
       sql: `SELECT ${table}.rowid AS place, NULL AS listed ${fromSql} ${buildOrderSql(query)}`,
       values,
     },
-    total: { sql: `SELECT count(*) AS total ${fromSql}`, values },
+    countStatement: { sql: `SELECT count(*) AS total ${fromSql}`, values },
   }
 }
 
 /** Finds the row IDs first, which needs only indexed columns, and then reads just the rows of this page. */
-function readRows<Row>(query: ListQuery, places: Statement, { number, size }: Pagination) {
+function readRows<Row>(query: ListQuery, rowIdStatement: Statement, { number, size }: Pagination) {
   const { table, columns, formFields } = query
-  const fields = formFields?.map((field) => `'${field}', data -> '$.${field}'`).join()
-  const formSql = fields ? `CASE WHEN json_valid(data) THEN json_object(${fields}) END` : 'NULL'
+  const jsonFieldsSql = formFields?.map((field) => `'${field}', data -> '$.${field}'`).join()
+  const formSql = jsonFieldsSql ? `CASE WHEN json_valid(data) THEN json_object(${jsonFieldsSql}) END` : 'NULL'
   return queryWithCache<Row & { form: string | null; listed: number | null }>(
     `SELECT ${columns.join()}, ${formSql} AS form, listed
-     FROM (${places.sql} LIMIT ? OFFSET ?) CROSS JOIN ${table} ON ${table}.rowid = place ${buildOrderSql(query)}`,
+     FROM (${rowIdStatement.sql} LIMIT ? OFFSET ?) CROSS JOIN ${table} ON ${table}.rowid = place ${buildOrderSql(query)}`,
     // One additional row shows whether there is another page.
-    [...places.values, size + 1, (number - 1) * size],
+    [...rowIdStatement.values, size + 1, (number - 1) * size],
   )
 }
 
@@ -69,10 +75,10 @@ export async function readListPage<Row>(
   query: ListQuery,
   pagination: Pagination,
 ): Promise<PagedRows<RowWithForm<Row>>> {
-  const { places, total } = buildPageStatements(query)
+  const { rowIdStatement, countStatement } = buildPageStatements(query)
   const [rows, [countRow]] = await Promise.all([
-    readRows<Row>(query, places, pagination),
-    queryWithCache<{ total: number }>(total.sql, total.values),
+    readRows<Row>(query, rowIdStatement, pagination),
+    queryWithCache<{ total: number }>(countStatement.sql, countStatement.values),
   ])
   const matchCount = countRow?.total ?? 0
   const listedCount = query.latest ? (rows[0]?.listed ?? 0) : matchCount

@@ -14,15 +14,15 @@ async function readDatabaseVersion(): Promise<string> {
   return `${getDataVersion()} ${row?.changes}`
 }
 
-/** Caches the rows of each statement until anything is written to the database. */
+/** Runs a query, and caches its rows until anything is written to the database. */
 export async function queryWithCache<T = SqlRow>(sql: string, values: SqlParameters = []): Promise<T[]> {
   await waitForSqliteReady()
   const version = await readDatabaseVersion()
   if (version !== cachedVersion || cachedRows.size > CACHE_LIMIT) cachedRows.clear()
   cachedVersion = version
   const key = JSON.stringify([sql, values])
-  const cached = cachedRows.get(key)
-  if (cached) return cached as T[]
+  const cachedResult = cachedRows.get(key)
+  if (cachedResult) return cachedResult as T[]
   const rows = await sqlModel<T>(sql, values)
   if (cachedVersion === version) cachedRows.set(key, rows)
   return rows

@@ -6,7 +6,7 @@ import { getRegionPath } from '@/dictionary/regions'
 import type { FieldHandler, Form, FormRecord } from '@/forms/types'
 import { combineHandlers, withUndo } from '@/forms/way-back'
 import type { StoredRecord } from '@/records/stored'
-import type { ChosenRegion } from '@/widgets/region-cascade'
+import type { SelectedRegion } from '@/widgets/region-cascade'
 
 export const ADDRESS_FIELDS = {
   permanent: {
@@ -95,7 +95,7 @@ function setRegion(form: Form, name: AddressName, region: string): void {
 export function chooseRegion(
   form: Form,
   name: AddressName,
-  { codes, names, fullAddress }: ChosenRegion,
+  { codes, names, fullAddress }: SelectedRegion,
 ): void {
   // The text is empty if the regions weren't downloaded.
   if (!fullAddress) return

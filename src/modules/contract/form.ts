@@ -9,7 +9,7 @@ import type { OptionItem } from '@/dictionary'
 import type { FieldHandler, Form, FormDefinition } from '@/forms/types'
 import { combineHandlers } from '@/forms/way-back'
 import type { Resident } from '@/widgets/residents'
-import { confirmIdNumberOwner, toCheckedIdNumber } from '@/widgets/whose-number'
+import { confirmIdNumberOwner, normalizeAndCheckIdNumber } from '@/widgets/whose-number'
 import { getTeamHint, selectSigningTeam } from './last-choices'
 
 const updateEndDate = createEndDateHandler((form) => {
@@ -75,7 +75,7 @@ export const createContractForm = (page: {
           marked: true,
           async settle(form, residentOrNumber) {
             if (typeof residentOrNumber === 'string') {
-              form.fill({ certNumId: toCheckedIdNumber(residentOrNumber) })
+              form.fill({ certNumId: normalizeAndCheckIdNumber(residentOrNumber) })
               return page.onNumberTyped(residentOrNumber)
             }
             if (await confirmIdNumberOwner(form.record.residentName, residentOrNumber))

@@ -6,7 +6,7 @@ import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import { identifyResident, type Resident } from '@/widgets/residents'
-import { toCheckedIdNumber } from '@/widgets/whose-number'
+import { normalizeAndCheckIdNumber } from '@/widgets/whose-number'
 
 const ARCHIVE_PAGE = recordKinds.profile.page
 
@@ -99,7 +99,7 @@ export const residentFields: readonly ResidentField<'residentName' | 'certNumId'
     on: { input: (form) => form.fill(createBlankDetails(form)) },
     settle(form, found) {
       if (typeof found === 'object') return fillInResident(form, found)
-      return setResident(form, { certNumId: toCheckedIdNumber(found) })
+      return setResident(form, { certNumId: normalizeAndCheckIdNumber(found) })
     },
   },
 ]
