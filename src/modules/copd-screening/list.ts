@@ -12,11 +12,11 @@ import { readVisits, type VisitRow } from '@/visits/list/read-visits'
 import { createVisitListConfig } from '@/visits/list/visit-list'
 import ScoreCell from './ScoreCell.vue'
 
-const { page } = recordKinds.copdScreening
+const { page: formPage } = recordKinds.copdScreening
 const commonConfig = createVisitListConfig({
   name: 'copdScreening',
   uploads: 'all',
-  opens: { 'copd-screening-form': page },
+  opens: { 'copd-screening-form': formPage },
 })
 const { handleEdit, handleDel } = commonConfig.actions
 
@@ -36,7 +36,7 @@ const copdScreeningList: ListConfig<VisitRow, VisitFilters> = {
   ],
   actions: {
     handleCreate: ({ certNumId, residentName }) =>
-      $goLevel2(page, certNumId ?? '', 'navigateTo', { type: 'create', certNumId, residentName }),
+      $goLevel2(formPage, certNumId ?? '', 'navigateTo', { type: 'create', certNumId, residentName }),
     handleEdit: handleEdit!,
     handleDel: handleDel!,
   },

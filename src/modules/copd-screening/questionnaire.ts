@@ -109,10 +109,10 @@ export function getBodyMassAnswer({ height, weight }: FormRecord): FormRecord {
 }
 
 /**
- * Returns empty values for the index and the answer that were calculated from these measurements. Those that the doctor
- * has changed since aren't cleared.
+ * Returns empty texts for the index and the answer that were calculated from the former measurements. Values that the
+ * doctor has changed since are left out.
  */
-export const clearBodyMass = (record: FormRecord, formerMeasurements: FormRecord): FormRecord => {
+export const getClearedBodyMass = (record: FormRecord, formerMeasurements: FormRecord): FormRecord => {
   const calculatedEntries = Object.entries(getBodyMassAnswer(formerMeasurements))
   return createEmptyTexts(
     ...calculatedEntries.filter(([key, value]) => String(record[key]) === value).map(([key]) => key),

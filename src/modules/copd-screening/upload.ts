@@ -17,7 +17,7 @@ const SCREENING_KEYS = [
   'question7',
 ]
 
-/** Returns only the keys that the server reads. It also needs answers with the score 0. */
+/** Returns only the keys that the server reads. Missing answers become empty texts, but the answer 0 stays. */
 const mapCopdScreeningUploadData = (form: StoredRecord): StoredRecord => ({
   ...createEmptyTexts('data', 'failMsg', 'modStat', 'tenantId'),
   ...createZeros('createDept', 'createUser', 'isDeleted', 'updateUser'),

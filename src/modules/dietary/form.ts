@@ -6,15 +6,15 @@ import { removeDigitGrouping } from '@/forms/typed-number'
 import type { Form, FormDefinition, FormRecord } from '@/forms/types'
 import type { ArchiveRow } from '@/records/archive'
 
-/** A phone number from the archive, and the hint that says whose it is. */
+/** A phone number filled in from the archive. The hint tells whether it is the resident's own or a contact's. */
 interface CarriedPhone {
   phone: string
   hint: string
 }
 
 /**
- * Returns the resident's values from the archive, with a contact's phone number if the resident has none. Missing values
- * are empty, to replace those of another resident.
+ * Returns the resident's values from the archive, with a contact's phone number if the resident has none. Values that
+ * the archive lacks are empty, to replace those of another resident.
  */
 export function getValuesFromArchive({ archive = {}, specPopClass }: Partial<ArchiveRow> = {}): FormRecord {
   const ownPhone = toText(archive.phoneNum || archive.personTel || archive.phone)

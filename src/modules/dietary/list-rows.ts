@@ -60,19 +60,19 @@ const getUnitName = (unit: unknown) =>
   partten.unitList.find(({ value }) => value === toText(unit))?.text ?? ''
 
 export function formatTcmData(stored: unknown): string {
-  const items = parseCareItems(stored).map((item) => {
+  const itemTexts = parseCareItems(stored).map((item) => {
     const { content, foodName, name, dose, times, amount, unit, frequency } = item
     const label = [content, foodName, name].find((one) => toText(one).trim())
     const amountText = !dose && amount && `${amount}${getUnitName(unit)}`
     const frequencyText = !times && frequency && `/ ${frequency}`
     return [label, dose, times, amountText, frequencyText].filter(Boolean).join(' ')
   })
-  return items.filter(Boolean).join('；') || '-'
+  return itemTexts.filter(Boolean).join('；') || '-'
 }
 
 /**
- * Returns a warning if rows may have orders. These stay valid on the platform, but the doctor could order again because
- * this device forgets them.
+ * Returns a warning if the follow-ups to delete may have orders. These stay valid on the platform, but this device
+ * forgets them, so the doctor could order again.
  */
 function getOrderWarning(rows: readonly DietaryListRow[]): string {
   const residentNames = rows.filter(mayHaveOrders).map(({ residentName }) => residentName)
@@ -80,7 +80,7 @@ function getOrderWarning(rows: readonly DietaryListRow[]): string {
   return `\n${residentNames.join('、')} 已下单，或可能已下单。删除后本机不再记得这些订单，但平台上的订单仍然有效，请不要重复下单。`
 }
 
-export async function deleteFollowUps(rows: readonly DietaryListRow[]): Promise<void> {
+export async function confirmAndDeleteFollowUps(rows: readonly DietaryListRow[]): Promise<void> {
   if (!rows.length) return $toast('请先选择要删除的记录')
   const question = rows.length > 1 ? `确定要删除选中的 ${rows.length} 条记录吗？` : '确定删除该条记录吗？'
   if (

@@ -11,7 +11,7 @@ import { findArchive } from '@/records/archive'
 import { RecordDeletedError } from '@/records/refusal'
 import { useAppStore } from '@/store/app'
 import { getValuesFromArchive } from './form'
-import { DIETARY_TABLE, type DietaryRow, parseCareItems, parseDetails } from './record'
+import { DIETARY_TABLE, type DietaryRow, parseCareItems, parseDataColumn } from './record'
 
 const blankFollowUp = {
   residentName: '',
@@ -50,18 +50,18 @@ async function createFollowUpFor(certNumId: string): Promise<FormRecord> {
   })
 }
 
-const nullToEmpty = (value: unknown) => (value === 'null' ? '' : toText(value))
+const nullTextToEmpty = (value: unknown) => (value === 'null' ? '' : toText(value))
 
 function toFormRecord(row: DietaryRow): FormRecord {
-  const { remark, nextFlupDate, populationClass } = parseDetails(row.data)
+  const { remark, nextFlupDate, populationClass } = parseDataColumn(row.data)
   return {
     residentName: toText(row.residentName),
     certNumId: toText(row.certNumId),
     visitDate: formatTime(row.visitDate).slice(0, 10),
     phone: toText(row.phone),
     address: toText(row.address),
-    doctorId: nullToEmpty(row.doctorId),
-    doctorName: nullToEmpty(row.doctorName),
+    doctorId: nullTextToEmpty(row.doctorId),
+    doctorName: nullTextToEmpty(row.doctorName),
     populationClass: populationClass || toText(row.populationClass),
     nextFlupDate,
     remark,
@@ -86,7 +86,8 @@ export async function openFollowUp({ type, id, certNumId }: PageQuery): Promise<
     visitDate: today(),
     nextFlupDate: isNextVisitAhead ? storedRecord.nextFlupDate : '',
   }
-  // The products and the remark count as entered by the doctor. So they can be kept if the copy is for another resident.
+  // Leaves the products and the remark out of `record`, so that they count as the doctor's changes. These can be kept if
+  // the copy is for another resident.
   return {
     record: { ...copiedRecord, tcmData: [], remark: '' },
     begun: { record: copiedRecord, origins: {} },

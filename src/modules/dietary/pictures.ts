@@ -2,7 +2,7 @@ import { platform } from '@/platform'
 
 const pictureCache = new Map<string, Promise<string>>()
 
-/** Returns a data URL, or an empty text if the picture can't be loaded. */
+/** Returns the picture as a data URL, or an empty text if it can't be loaded. */
 export function fetchProductPicture(url: string): Promise<string> {
   const picture =
     pictureCache.get(url) ??

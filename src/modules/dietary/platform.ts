@@ -1,4 +1,4 @@
-/** Requests to the dietary platform. The status 200 means success. */
+/** Requests to the dietary platform, and the types of its replies. */
 import { type KvoReply, kvoRequest } from '@/api/dietary-platform'
 import type { Villager } from '@/api/villager-data'
 import { toText } from '@/common/values'
@@ -21,7 +21,7 @@ export interface PlatformProduct {
   price?: number | string
   stock?: number
   image?: string
-  /** An HTML page. */
+  /** In HTML. */
   description?: string
   cate_name?: string
   is_show?: number
@@ -60,7 +60,7 @@ export interface PlatformOrder {
   user_address?: string
   items?: readonly OrderedItem[]
   pay_type_name?: string
-  /** In seconds. */
+  /** Unix time in seconds. */
   add_time?: number
 }
 
@@ -86,7 +86,8 @@ export interface VillagerBatch {
 }
 
 /**
- * The orders of a batch by the ID of the village doctor. `order_infos` and `details` may have order IDs as keys instead.
+ * The orders of a batch. The keys are the village doctors' IDs. In `order_infos` and `details`, they can also be order
+ * IDs.
  */
 export interface OrderResult {
   order_ids?: Record<string, string | number>
@@ -103,7 +104,7 @@ export interface OrderInfo {
 
 const createTypeHeader = (platformType: PlatformType) => ({ 'Platform-type': platformType })
 const SOURCE_PLATFORM = 'sfapp'
-const DOCTORS_TIMEOUT_MS = 20_000
+const DOCTOR_LIST_TIMEOUT_MS = 20_000
 
 export const getTcmCategoryList = (): Promise<KvoReply<PlatformCategory[]>> =>
   kvoRequest({ url: '/outapi/category/list', data: { is_show: 1, pid: -2 } })
@@ -114,7 +115,7 @@ export const getTcmProductList = (
   kvoRequest({ url: '/outapi/product/list', data: query })
 
 export const getVillageDoctorList = (): Promise<KvoReply<{ list?: PlatformDoctor[] }>> =>
-  kvoRequest({ url: '/outapi/user/list', header: createTypeHeader('1'), timeout: DOCTORS_TIMEOUT_MS })
+  kvoRequest({ url: '/outapi/user/list', header: createTypeHeader('1'), timeout: DOCTOR_LIST_TIMEOUT_MS })
 
 export async function getVillageOrderDetails(
   orderId: string,

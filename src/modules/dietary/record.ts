@@ -16,7 +16,7 @@ export interface CareItem {
   content?: string
   count: number
   unique_code?: string
-  /** Name and code in records of earlier versions. */
+  /** Earlier versions stored the name and the code under these keys. */
   store_name?: string
   unique?: string
   diseaseType?: string
@@ -32,8 +32,8 @@ export interface CareItem {
   frequency?: string
 }
 
-/** Order IDs by the ID of the village doctor on the platform. */
-export type OrderMap = Record<string, string[]>
+/** Order IDs by the platform's ID of the village doctor. */
+export type OrderIdsByDoctor = Record<string, string[]>
 
 export interface OrderState {
   status_name: string
@@ -47,57 +47,56 @@ export interface OrderState {
 }
 
 /**
- * An order that was sent, or was about to be. It is stored until the platform has replied, and until then the order may
- * exist.
+ * An unanswered order, which the platform may have created. It is stored before the request is sent, and removed once
+ * the reply is clear.
  */
 export interface OrderAttempt {
-  /** In ms. */
+  /** Time of the request, in ms. */
   at: number
   type: OrderType
 }
 
-const parseStored = (stored: unknown): unknown =>
+const parseStoredJson = (stored: unknown): unknown =>
   typeof stored === 'string' ? parseExactJson(stored) : stored
 
-const parseStoredRecord = (stored: unknown): Record<string, unknown> => {
-  const value = parseStored(stored)
+const parseStoredObject = (stored: unknown): Record<string, unknown> => {
+  const value = parseStoredJson(stored)
   return isRecord(value) ? value : {}
 }
 
 /** Also accepts a single item without a list. */
 export function parseCareItems(stored: unknown): CareItem[] {
-  const value = parseStored(stored)
+  const value = parseStoredJson(stored)
   return toRecords<CareItem>(isRecord(value) ? [value] : value)
 }
 
-export const parseOrderIds = (stored: unknown): OrderMap =>
+export const parseOrderIds = (stored: unknown): OrderIdsByDoctor =>
   Object.fromEntries(
-    Object.entries(parseStoredRecord(stored)).map(([doctorId, orderIds]) => [
+    Object.entries(parseStoredObject(stored)).map(([doctorId, orderIds]) => [
       doctorId,
       [orderIds].flat().map(toText).filter(Boolean),
     ]),
   )
 
 export const parseOrderStates = (stored: unknown): Record<string, OrderState | undefined> =>
-  parseStoredRecord(stored) as Record<string, OrderState | undefined>
+  parseStoredObject(stored) as Record<string, OrderState | undefined>
 
 export const hasOrders = (stored: unknown): boolean => Object.values(parseOrderIds(stored)).flat().length > 0
 
 export function parseOrderAttempt(stored: unknown): OrderAttempt | undefined {
-  const { at, type } = parseStoredRecord(stored)
+  const { at, type } = parseStoredObject(stored)
   return at ? { at: Number(at), type: type === 'villager' ? 'villager' : 'doctor' } : undefined
 }
 
-/** Returns true for an unanswered order as well, because it may exist. */
+/** Also true for an unanswered order, because the platform may have created it. */
 export const mayHaveOrders = ({
   order_ids,
   order_attempt,
 }: Pick<DietaryRow, 'order_ids' | 'order_attempt'>) =>
   hasOrders(order_ids) || parseOrderAttempt(order_attempt) !== undefined
 
-/** Parses the column `data`, which contains form values. */
-export const parseDetails = (stored: unknown) => {
-  const { remark, populationClass, nextFlupDate } = parseStoredRecord(stored)
+export const parseDataColumn = (stored: unknown) => {
+  const { remark, populationClass, nextFlupDate } = parseStoredObject(stored)
   return {
     remark: toText(remark),
     populationClass: toText(populationClass),

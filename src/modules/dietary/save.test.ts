@@ -21,9 +21,11 @@ it.each([
   ['2999-03-05', '2999-03-05'],
 ])(
   'copies the next visit’s date only if it is in the future: %s becomes "%s"',
-  async (nextFlupDate, copied) => {
+  async (nextFlupDate, expectedDate) => {
     await addModel(DIETARY_TABLE, { id: 1, data: JSON.stringify({ nextFlupDate }) })
-    expect(await openFollowUp({ type: 'copy', id: '1' })).toMatchObject({ record: { nextFlupDate: copied } })
+    expect(await openFollowUp({ type: 'copy', id: '1' })).toMatchObject({
+      record: { nextFlupDate: expectedDate },
+    })
   },
 )
 
@@ -39,12 +41,12 @@ it('keeps the foods that earlier versions stored when another field is edited', 
     { id: 501, store_name: '决明子茶', unique: 'u501', count: 2 },
   ])
   await addModel(DIETARY_TABLE, { id: 1, residentName: '李秀英', certNumId: '11010519491231002X', tcmData })
-  const stored = async () => (await findModel<DietaryRow>(DIETARY_TABLE, 'id = 1'))[0]!
-  const before = await stored()
+  const readRow = async () => (await findModel<DietaryRow>(DIETARY_TABLE, 'id = 1'))[0]!
+  const rowBefore = await readRow()
   const { record } = await openFollowUp({ type: 'edit', id: '1' })
   await saveDietaryFollowUp({ id: 1, read: record, shown: record, now: { ...record, remark: '少盐' } })
-  const after = await stored()
-  expect(after.data).toContain('少盐')
-  expect(formatTcmData(after.tcmData)).toBe('山药 50克(g) / 每日2次；薏米 一把；决明子茶')
-  expect(getCartItems(after)).toEqual(getCartItems(before))
+  const rowAfter = await readRow()
+  expect(rowAfter.data).toContain('少盐')
+  expect(formatTcmData(rowAfter.tcmData)).toBe('山药 50克(g) / 每日2次；薏米 一把；决明子茶')
+  expect(getCartItems(rowAfter)).toEqual(getCartItems(rowBefore))
 })

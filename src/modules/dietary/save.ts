@@ -34,8 +34,8 @@ export const saveDietaryFollowUp = ({ id, now }: RecordEdit): Promise<SavedRecor
     const savedVersions = { record: now, read: now }
     if (id === undefined) {
       const newId = generateLocalRowId()
-      const columns = { itemId: crypto.randomUUID(), createTime: newId, is_deleted: 0 }
-      await tx.addModel(DIETARY_TABLE, { id: newId, ...columns, ...toRow(now) })
+      const newRowColumns = { itemId: crypto.randomUUID(), createTime: newId, is_deleted: 0 }
+      await tx.addModel(DIETARY_TABLE, { id: newId, ...newRowColumns, ...toRow(now) })
       return { id: newId, ...savedVersions }
     }
     const [row] = await tx.findModel<DietaryRow>(DIETARY_TABLE, `id = ? AND ${notDeletedCondition()}`, [id])

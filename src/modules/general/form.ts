@@ -15,8 +15,7 @@ import { BACKEND_SUPPORT } from './server-fields'
 type VisitKey = keyof typeof blankGeneralVisit
 
 /**
- * Creates an option source from a dictionary of the server, or from the shared list before the download. The shared list
- * may come from another dictionary.
+ * Creates an option source that returns the server's dictionary, or `fallbackList` until the dictionary is downloaded.
  */
 const createDictionarySource =
   (code: string, fallbackList: OptionListName): OptionSource =>
@@ -30,7 +29,7 @@ const createDictionarySource =
     }))
   }
 
-/** Met if the server supports the field. The form hides the others. */
+/** Shows a field only if the server supports it. */
 const getSupportCondition = (field: keyof typeof BACKEND_SUPPORT): FormCondition<never> => ({ state: field })
 
 /**
@@ -43,7 +42,7 @@ const getNatureIfSupported = (nature: ValueNature, field: keyof typeof BACKEND_S
 const OTHER_OPTION = '其他'
 const NO_SYMPTOMS_OPTION = '无症状'
 
-/** Shared by the field and the condition of its remark, because the code of "其他" depends on the list. */
+/** Shared by the field and the condition of "其他指导", because the code of "其他" depends on the list. */
 const healthGuidanceOptions = createDictionarySource('health_guide', 'healthGuide')
 
 const getSymptomCode = (form: Form, text: string) => getDicVal(form.options('zzList'), text)
@@ -54,9 +53,9 @@ export function deselectNoSymptoms(form: Form): void {
   const noSymptomsCode = getSymptomCode(form, NO_SYMPTOMS_OPTION)
   const codes = toCodes(discomfortSymptoms)
   if (codes.length < 2 || !codes.includes(noSymptomsCode)) return
-  const symptoms = codes.filter((code) => code !== noSymptomsCode)
-  form.fill({ discomfortSymptoms: symptoms.join(',') })
-  if (!symptoms.includes(getSymptomCode(form, OTHER_OPTION))) form.fill({ symptomOther: '' })
+  const symptomCodes = codes.filter((code) => code !== noSymptomsCode)
+  form.fill({ discomfortSymptoms: symptomCodes.join(',') })
+  if (!symptomCodes.includes(getSymptomCode(form, OTHER_OPTION))) form.fill({ symptomOther: '' })
 }
 
 const discontinuedCondition: FormCondition<'visitEffect'> = {

@@ -39,7 +39,7 @@ it.each([
     [],
     [{ title: '表单校验不通过', content: '收缩压要在50-220\n舒张压要在40-160' }],
   ],
-])('shows what is wrong with %j', async (changedValues, toasts, questions) => {
+])('shows which values are missing or invalid: %j', async (changedValues, toasts, questions) => {
   const pressure = { systolicPressure: '120', diastolicPressure: '80' }
   const dates = { followupDate: '2026-05-01', nextFlupDate: '2026-08-01' }
   const form = openForm({ ...completeVisit, ...pressure, ...dates, ...changedValues })
@@ -53,10 +53,10 @@ it.each([
   ['1,2', '2', ''],
   ['1,25', '25', '牙痛'],
   ['1', '1', '牙痛'],
-])('corrects contradictory symptoms: "%s" becomes "%s"', (stored, symptoms, other) => {
-  const form = openForm({ discomfortSymptoms: stored, symptomOther: '牙痛' })
+])('corrects contradictory symptoms: "%s" becomes "%s"', (storedCodes, expectedCodes, expectedOther) => {
+  const form = openForm({ discomfortSymptoms: storedCodes, symptomOther: '牙痛' })
   deselectNoSymptoms(form)
-  expect(form.record).toEqual({ discomfortSymptoms: symptoms, symptomOther: other })
+  expect(form.record).toEqual({ discomfortSymptoms: expectedCodes, symptomOther: expectedOther })
 })
 
 it.each([
@@ -64,7 +64,7 @@ it.each([
   ['for a resident without earlier visits', '110119194803150123', ''],
 ])(
   'starts a visit %s with the current doctor, and without earlier values of hidden fields',
-  async (_, certNumId, waistline) => {
+  async (_, certNumId, expectedWaistline) => {
     await prepareDatabase()
     const hiddenValues = {
       doctorName: '李国栋',
@@ -77,7 +77,12 @@ it.each([
     const userInfo = { doctorInfo: { name: '陈秀兰', doctorNo: 'D2' } }
     const context = { settings: {}, signBookData: {}, userInfo }
     const { record } = await openVisit(generalVisit, { type: 'create', certNumId }, context)
-    expect(record).toMatchObject({ flupDoc: '陈秀兰', flupDocId: 'D2', followupMeth: '', waistline })
+    expect(record).toMatchObject({
+      flupDoc: '陈秀兰',
+      flupDocId: 'D2',
+      followupMeth: '',
+      waistline: expectedWaistline,
+    })
     expect(record.followupDatePlan).toBeUndefined()
   },
 )

@@ -17,7 +17,8 @@ export const generalImport: ImportMapping = {
   dailySmoke: 'dailySmokNum',
   drinkStatus: 'drinkingStatus',
   dailyDrink: 'drinkDaily',
-  // Other kinds of visits store a number here, which isn't among the options of this list.
+  // Not imported from other kinds of visits: they store how often a week the resident exercises, which has no code in
+  // this list.
   exerciseFreq: mapCodedValue('exerciseFrequency', 'exerciseRate'),
   symptoms: mapCodedValue('discomfortSymptoms', 'zzList'),
   symptomsOther: 'symptomOther',

@@ -31,11 +31,13 @@ interface ExtraColumns {
 
 export type GeneralRow = VisitRow & ExtraColumns
 
-/** This list has no filter for the grid. */
+/** Leaves out the grid, because this list has no filter for it. */
 const { divisionId, ...generalFilters } = defaultVisitFilters
 export const defaultGeneralFilters = generalFilters
 
-/** Prefers the name in the archive, and otherwise the values of the form to those of the columns. */
+/**
+ * Takes the resident's name from the archive if possible. Otherwise, the form's values take precedence over the columns.
+ */
 export async function readGeneralVisits(
   filters: typeof generalFilters,
   page: Pagination,
@@ -58,8 +60,8 @@ export async function readGeneralVisits(
   return { rows: displayedRows, ...counts }
 }
 
-/** Deletes all general-population visits of the resident. Without an ID number, deletes only this visit. */
-export async function deleteVisits(row: GeneralRow): Promise<void> {
+/** Deletes all the resident's general-population visits, or only this one if it has no ID number. */
+export async function confirmAndDeleteVisits(row: GeneralRow): Promise<void> {
   const { certNumId } = row
   const condition = `${buildResidentCondition()} AND ${notDeletedCondition()}`
   const findVisits = () => sqlModel<{ id: number }>(`SELECT id FROM ${table} WHERE ${condition}`, [certNumId])

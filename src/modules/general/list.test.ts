@@ -3,7 +3,7 @@ import { addModel, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { defaultGeneralFilters, deleteVisits, readGeneralVisits } from './list-rows'
+import { confirmAndDeleteVisits, defaultGeneralFilters, readGeneralVisits } from './list-rows'
 
 const ID_NUMBER = '11010519491231002X'
 const VISITS = [
@@ -47,7 +47,7 @@ it.each([
     return true
   }
   const { rows } = await loadList()
-  await deleteVisits(rows.find((row) => row.id === id)!)
+  await confirmAndDeleteVisits(rows.find((row) => row.id === id)!)
   expect(question.split('\n')[1] ?? '').toBe(expectedNote)
   const remainingRows = await sqlModel<{ id: number }>(
     'SELECT id FROM commonFollowUp WHERE is_deleted IS NOT 1 ORDER BY id',

@@ -6,7 +6,12 @@ import { createListPage } from '@/lists/list-page'
 import type { ListConfig } from '@/lists/types'
 import { recordKinds } from '@/records/kinds'
 import { createVisitListConfig } from '@/visits/list/visit-list'
-import { defaultGeneralFilters, deleteVisits, type GeneralRow, readGeneralVisits } from './list-rows'
+import {
+  confirmAndDeleteVisits,
+  defaultGeneralFilters,
+  type GeneralRow,
+  readGeneralVisits,
+} from './list-rows'
 import ResidentCell from './ResidentCell.vue'
 import VisitClassCell from './VisitClassCell.vue'
 
@@ -26,7 +31,7 @@ const generalList: ListConfig<GeneralRow, typeof defaultGeneralFilters> = {
     if (column.title === '姓名') return { ...column, cell: ResidentCell }
     return column.title === '疾病分类' ? { ...column, title: '随访分类', cell: VisitClassCell } : column
   }),
-  actions: { ...commonConfig.actions, handleDel: deleteVisits },
+  actions: { ...commonConfig.actions, handleDel: confirmAndDeleteVisits },
   ticks: {
     accepts: ({ hasProfile }) => hasProfile === 1,
     refusal: (count) => `存在 ${count} 条无档案的随访记录，不能上传，请先同步个人档案（在登录页）`,

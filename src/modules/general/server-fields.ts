@@ -1,4 +1,6 @@
-/** Whether the server supports these fields. The others are hidden, and don't count towards a visit's completeness. */
+/**
+ * Whether the server supports these fields. Unsupported ones are hidden, and don't count towards a visit's completeness.
+ */
 export const BACKEND_SUPPORT = {
   followupMeth: false,
   visitEffect: false,

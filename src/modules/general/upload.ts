@@ -5,7 +5,7 @@ import { copyServerFields, getResidentDayKey } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 import { generalCompletenessKeys } from './record'
 
-/** Sends the dates without a time of day, as the server expects them. */
+/** Removes the time of day from the dates, because the server expects days. */
 function mapCommonFollowUpDTO(visit: StoredRecord): StoredRecord {
   const toDay = (value: unknown) => parseDay(value) || value
   return { ...visit, followupDate: toDay(visit.followupDate), nextFlupDate: toDay(visit.nextFlupDate) }

@@ -40,7 +40,7 @@ const readCatalogueRows = async () => [
   await sqlModel('SELECT id, store_name, cate_id, price FROM tcm_product ORDER BY id'),
 ]
 
-it('stores the products that can be ordered, and skips invalid ones', async () => {
+it('skips products with an invalid or repeated ID', async () => {
   replyData.products = {
     list: [null, 'x', { id: 1e300 }, { id: 7, price: {}, stock: 'many', is_show: [] }, { id: 7 }, { id: 8 }],
   }
@@ -71,7 +71,7 @@ it.each([
 
 it('lets a page read the catalogue while the database is still opening', async () => {
   installTestPlatform()
-  const isPrepared = prepareDatabase()
+  const databasePreparation = prepareDatabase()
   expect(await Promise.all([readCatalogue(), readVillageDoctors()])).toEqual([[], []])
-  await isPrepared
+  await databasePreparation
 })

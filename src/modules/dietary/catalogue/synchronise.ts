@@ -30,7 +30,7 @@ async function fetchCategories(): Promise<PlatformCategory[]> {
 const findRootCategory = (categories: readonly PlatformCategory[]) =>
   categories.find(({ cate_name }) => cate_name === ROOT_CATEGORY_NAME)
 
-const toCategory = (category: PlatformCategory, diseaseType: string, diseaseName: string) => ({
+const toCategoryRow = (category: PlatformCategory, diseaseType: string, diseaseName: string) => ({
   id: category.id,
   cate_name: category.cate_name,
   pid: category.pid,
@@ -43,28 +43,28 @@ const toCategory = (category: PlatformCategory, diseaseType: string, diseaseName
   diseaseName,
 })
 
-/** Omits duplicates, and rows without a valid ID, because they can't be ordered. */
-const filterOrderableRows = <Row extends { id: number }>(rows: readonly Row[]): Row[] =>
+/** Omits rows with an invalid or repeated ID. */
+const filterValidRows = <Row extends { id: number }>(rows: readonly Row[]): Row[] =>
   uniqueBy(
     rows.filter(({ id }) => Number.isSafeInteger(id)),
     ({ id }) => id,
   )
 
 /**
- * Stores the disease types, which are directly below the root category, and the diseases below them. Returns their
- * number.
+ * Replaces the stored categories: the disease types, which are directly below the root category, and the diseases below
+ * them. Returns the number of rows.
  */
 export async function syncTcmCategories(): Promise<number> {
   const categories = await fetchCategories()
   const rootCategory = findRootCategory(categories)
   if (!rootCategory) return 0
   const diseaseTypes = categories.filter(({ pid }) => pid === rootCategory.id)
-  const rows = filterOrderableRows([
-    ...diseaseTypes.map((type) => toCategory(type, type.cate_name, '全部')),
+  const rows = filterValidRows([
+    ...diseaseTypes.map((type) => toCategoryRow(type, type.cate_name, '全部')),
     ...diseaseTypes.flatMap((type) =>
       categories
         .filter(({ pid }) => pid === type.id)
-        .map((disease) => toCategory(disease, type.cate_name, disease.cate_name)),
+        .map((disease) => toCategoryRow(disease, type.cate_name, disease.cate_name)),
     ),
   ])
   if (!rows.length) throw new Error('平台没有返回分类，继续使用原有目录')
@@ -75,7 +75,7 @@ export async function syncTcmCategories(): Promise<number> {
   return rows.length
 }
 
-const toProduct = (product: PlatformProduct) => ({
+const toProductRow = (product: PlatformProduct) => ({
   id: product.id,
   store_name: toText(product.store_name),
   cate_id: Number.parseInt(toText(product.cate_id), 10) || null,
@@ -95,14 +95,14 @@ export type SyncProgressListener = (
   phase: 'init' | 'fetching' | 'inserting',
 ) => void
 
-/** Returns the number of stored products. */
+/** Replaces the stored products, and returns their number. */
 export async function syncTcmProducts(onProgress: SyncProgressListener = () => {}): Promise<number> {
   onProgress(0, 0, 'init')
   const rootCategory = findRootCategory(await fetchCategories())
   if (!rootCategory) throw new Error('未找到根分类')
   const data = unwrapReply(await getTcmProductList({ cate_id: rootCategory.id }))
   const products = toRecords<PlatformProduct>(data?.list)
-  const rows = filterOrderableRows(products.map(toProduct))
+  const rows = filterValidRows(products.map(toProductRow))
   if (!rows.length) throw new Error('平台没有返回商品，继续使用原有目录')
   onProgress(products.length, Number(data?.count) || products.length, 'fetching')
   await runInTransaction(async (tx) => {

@@ -1,4 +1,4 @@
-/** Stores the platform's village doctors, and the one for whom this device places orders. */
+/** Stores the platform's village doctors. This device places orders for the one who is bound. */
 import { toRecords, toText, uniqueBy } from '@/common/values'
 import { findModel, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
@@ -25,11 +25,11 @@ export const bindDoctor = (doctorId: string): Promise<void> =>
 async function saveVillageDoctors(platformDoctors: readonly PlatformDoctor[]): Promise<void> {
   const now = Date.now()
   const getDoctorId = ({ doctor_id }: PlatformDoctor) => toText(doctor_id)
-  const doctors = uniqueBy(toRecords<PlatformDoctor>(platformDoctors).filter(getDoctorId), getDoctorId)
+  const uniqueDoctors = uniqueBy(toRecords<PlatformDoctor>(platformDoctors).filter(getDoctorId), getDoctorId)
   await runInTransaction(async (tx) => {
     const boundDoctors = await tx.findModel<VillageDoctor>(DOCTOR_TABLE, 'is_bound = 1')
     await tx.delModel(DOCTOR_TABLE)
-    const rows = doctors.map((doctor, i) => ({
+    const rows = uniqueDoctors.map((doctor, i) => ({
       id: i + 1,
       doctor_id: getDoctorId(doctor),
       uid: toText(doctor.uid),
@@ -55,19 +55,22 @@ export async function refreshVillageDoctors(): Promise<boolean> {
 
 /** Returns undefined for an ID that isn't an exact number, because a rounded one could bill another doctor. */
 export function toPlatformDoctorId(id: unknown): number | undefined {
-  const number = Number(toText(id) || Number.NaN)
-  return Number.isSafeInteger(number) ? number : undefined
+  const numericId = Number(toText(id) || Number.NaN)
+  return Number.isSafeInteger(numericId) ? numericId : undefined
 }
 
-/** Returns the platform's ID of the doctor who pays: the bound one, or the one who recorded the follow-up. */
-export async function findPayingDoctor(doctorNo: unknown): Promise<number | undefined> {
+/**
+ * Returns the platform's ID of the village doctor for an order: the bound one, else that of the follow-up, else the
+ * current user.
+ */
+export async function findOrderDoctorId(doctorNo: unknown): Promise<number | undefined> {
   const [boundDoctor] = await findBoundDoctors()
   if (boundDoctor) return toPlatformDoctorId(boundDoctor.doctor_id)
-  const recordingDoctorNo = toText(doctorNo || useAppStore().userInfo.doctorInfo?.doctorNo)
-  if (!recordingDoctorNo) return undefined
-  const [storedDoctor] = await findModel<VillageDoctor>(DOCTOR_TABLE, 'uid = ? OR doctor_id = ?', [
-    recordingDoctorNo,
-    recordingDoctorNo,
+  const fallbackDoctorNo = toText(doctorNo || useAppStore().userInfo.doctorInfo?.doctorNo)
+  if (!fallbackDoctorNo) return undefined
+  const [platformDoctor] = await findModel<VillageDoctor>(DOCTOR_TABLE, 'uid = ? OR doctor_id = ?', [
+    fallbackDoctorNo,
+    fallbackDoctorNo,
   ])
-  return toPlatformDoctorId(storedDoctor?.doctor_id ?? recordingDoctorNo)
+  return toPlatformDoctorId(platformDoctor?.doctor_id ?? fallbackDoctorNo)
 }

@@ -13,15 +13,15 @@ import {
   type OrderType,
   parseOrderIds,
 } from '../record'
-import { askToOrderAgain, filterDoubtfulOrders } from './ask-again'
+import { askToOrderAgain, filterUnansweredOrders } from './ask-again'
 import { findBoundDoctors, toPlatformDoctorId } from './doctors'
 import { getCartItems } from './payload'
 import { describePlacedOrder, placeOrders } from './place'
 
 const NOTHING_TO_ORDER_MESSAGE = '没有需要处理的记录 (可能已跳过已推送记录)'
 const ORDER_MESSAGES = {
-  doctor: { unsold: NOTHING_TO_ORDER_MESSAGE, done: '批量下单成功' },
-  villager: { unsold: '所选记录无有效商品', done: '村民支付下单成功' },
+  doctor: { nothingToOrder: NOTHING_TO_ORDER_MESSAGE, done: '批量下单成功' },
+  villager: { nothingToOrder: '所选记录无有效商品', done: '村民支付下单成功' },
 } as const
 
 const isOrderedForAnyDoctor = ({ order_ids }: Pick<DietaryRow, 'order_ids'>) => hasOrders(order_ids)
@@ -69,14 +69,14 @@ async function selectRowsToOrder(
   if (ticked.length) return ticked
   if (type === 'villager') return void $toast('请先选择要下单的记录')
   const unorderedRows = shown.filter((row) => !mayHaveOrders(row))
-  const doubtfulCount = shown.filter((row) => mayHaveOrders(row) && !isOrderedForAnyDoctor(row)).length
-  const doubtfulNote = doubtfulCount
-    ? `\n另有 ${doubtfulCount} 条可能已经下过单，请向平台核对，需要重新下单时再勾选。`
+  const unansweredCount = shown.filter((row) => mayHaveOrders(row) && !isOrderedForAnyDoctor(row)).length
+  const unansweredNote = unansweredCount
+    ? `\n另有 ${unansweredCount} 条可能已经下过单，请向平台核对，需要重新下单时再勾选。`
     : ''
-  if (!unorderedRows.length) return void $toast(`当前页没有待下单的记录${doubtfulNote}`)
+  if (!unorderedRows.length) return void $toast(`当前页没有待下单的记录${unansweredNote}`)
   const question = {
     title: '批量补单提示',
-    content: `检测到当前页有 ${unorderedRows.length} 条未下单记录，是否直接批量下单？${doubtfulNote}`,
+    content: `检测到当前页有 ${unorderedRows.length} 条未下单记录，是否直接批量下单？${unansweredNote}`,
   }
   return (await platform.feedback.ask(question)) ? unorderedRows : undefined
 }
@@ -88,16 +88,16 @@ async function orderRows(type: OrderType, selection: ListSelection): Promise<boo
   if (!ids) return false
   const storedRows = await findModel<DietaryRow>(DIETARY_TABLE, `id ${IN_LIST}`, [ids])
   const rowsWithProducts = storedRows.filter((row) => getCartItems(row).length)
-  if (!rowsWithProducts.length) return abortWithMessage(ORDER_MESSAGES[type].unsold)
+  if (!rowsWithProducts.length) return abortWithMessage(ORDER_MESSAGES[type].nothingToOrder)
   const confirmedRows = await confirmRepeatedOrders(rowsWithProducts, doctorIds.map(String))
   if (!confirmedRows) return false
-  const doubtfulRows = filterDoubtfulOrders(confirmedRows)
-  const answer = doubtfulRows.length
-    ? await askToOrderAgain(doubtfulRows, doubtfulRows.length < confirmedRows.length)
+  const unansweredRows = filterUnansweredOrders(confirmedRows)
+  const answer = unansweredRows.length
+    ? await askToOrderAgain(unansweredRows, unansweredRows.length < confirmedRows.length)
     : 'skip'
   if (answer === 'cancel') return false
   const rowsToOrder =
-    answer === 'again' ? confirmedRows : confirmedRows.filter((row) => !doubtfulRows.includes(row))
+    answer === 'again' ? confirmedRows : confirmedRows.filter((row) => !unansweredRows.includes(row))
   if (!rowsToOrder.length) return abortWithMessage(NOTHING_TO_ORDER_MESSAGE)
 
   const getIds = (rows: readonly DietaryRow[]) => rows.map(({ id }) => id)
@@ -105,7 +105,7 @@ async function orderRows(type: OrderType, selection: ListSelection): Promise<boo
     type,
     ids: getIds(rowsToOrder),
     doctors: doctorIds,
-    again: getIds(doubtfulRows),
+    again: getIds(unansweredRows),
   })
   if (!outcome) return abortWithMessage('另一个订单正在提交，请稍后再试')
   const { placed, uncertain, declined, refusal } = outcome

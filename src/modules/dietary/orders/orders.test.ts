@@ -15,8 +15,12 @@ import { orderFromList } from './order-from-list'
 import { buildOrderMark } from './payload'
 import { placeOrders } from './place'
 
-/** After these disturbances it is certain that nothing was ordered. */
+/** After these disturbances, it is certain that nothing was ordered. */
 const HARMLESS_DISTURBANCES = ['dead-spot', 'offline', 'refused', 'declined'] as const
+/**
+ * What can happen to an order request. After "lost", "accepted" and "half", the platform has created the orders, but its
+ * reply is missing or incomplete.
+ */
 const DISTURBANCES = [
   ...HARMLESS_DISTURBANCES,
   'none',
@@ -82,14 +86,14 @@ beforeEach(async () => {
   }
 })
 
-const CART = JSON.stringify([{ id: 501, count: 2 }])
+const PRODUCTS_JSON = JSON.stringify([{ id: 501, count: 2 }])
 const addRow = (id: number) =>
   addModel(DIETARY_TABLE, {
     id,
     residentName: `居民${id}`,
     certNumId: `C${id}`,
     phone: '13800138000',
-    tcmData: CART,
+    tcmData: PRODUCTS_JSON,
     updateTime: id,
   })
 const readRow = async (id: number) => (await findModel<DietaryRow>(DIETARY_TABLE, 'id = ?', [id]))[0]!
@@ -98,7 +102,7 @@ const getOrderIds = () => records.find('order').map(({ order_id }) => String(ord
 it('orders nothing twice unless the doctor repeats it, and loses no order', async () => {
   const ids = [1, 2, 3]
   let seed = 7
-  const randomBelow = (limit: number) => {
+  const getRandomIntBelow = (limit: number) => {
     seed = (seed * 48_271) % 2_147_483_647
     return seed % limit
   }
@@ -107,17 +111,17 @@ it('orders nothing twice unless the doctor repeats it, and loses no order', asyn
   /** IDs of orders that are stored in their record, or that the doctor has repeated. */
   const settledOrderIds = new Set<string>()
   for (let round = 0; round < 300; round++) {
-    const disturbance = DISTURBANCES[randomBelow(DISTURBANCES.length)]!
+    const disturbance = DISTURBANCES[getRandomIntBelow(DISTURBANCES.length)]!
     disturbances = [disturbance]
-    const selectedIds = ids.filter(() => randomBelow(2))
+    const selectedIds = ids.filter(() => getRandomIntBelow(2))
     const orderCountBefore = getOrderIds().length
     const rowsBefore = await Promise.all(ids.map(readRow))
     const orderableRows = rowsBefore.filter(
       (row) => selectedIds.includes(row.id) && !parseOrderAttempt(row.order_attempt),
     )
-    const repeatedIds = randomBelow(5) ? [] : selectedIds
+    const repeatedIds = getRandomIntBelow(5) ? [] : selectedIds
     const request = {
-      type: randomBelow(2) ? 'doctor' : 'villager',
+      type: getRandomIntBelow(2) ? 'doctor' : 'villager',
       ids: selectedIds,
       doctors: [31],
       again: repeatedIds,
@@ -138,13 +142,13 @@ it('orders nothing twice unless the doctor repeats it, and loses no order', asyn
     // An order must be stored in its resident's record, or that record must still have an unanswered attempt.
     for (const { order_id, mark = '', real_name = '' } of records.find('order')) {
       if (settledOrderIds.has(String(order_id))) continue
-      const position = rowsAfter.findIndex(({ residentName }) =>
+      const rowIndex = rowsAfter.findIndex(({ residentName }) =>
         `${mark}${real_name}`.includes(residentName!),
       )
-      const row = rowsAfter[position]!
+      const row = rowsAfter[rowIndex]!
       const isStored = getStoredOrderIds(row).includes(String(order_id))
-      const isReplaced = getStoredOrderIds(row).length > getStoredOrderIds(rowsBefore[position]!).length
-      if (isStored || isReplaced) settledOrderIds.add(String(order_id))
+      const isRepeated = getStoredOrderIds(row).length > getStoredOrderIds(rowsBefore[rowIndex]!).length
+      if (isStored || isRepeated) settledOrderIds.add(String(order_id))
       else expect(parseOrderAttempt(row.order_attempt)).toBeDefined()
     }
   }
@@ -171,7 +175,7 @@ it.each([
     )
 })
 
-it('shows the ID of an order that can’t be stored, and keeps its attempt', async () => {
+it('shows the ID of an order that can’t be stored, and keeps the order marked as unanswered', async () => {
   await addRow(1)
   const { http, sqlite, feedback } = platform
   const { request } = http
@@ -218,7 +222,7 @@ it('encrypts a villager’s data with the new token after the first one has expi
     placed: 1,
     uncertain: 0,
     declined: 0,
-    unsold: ['无名茶'],
+    unorderable: ['无名茶'],
   })
   expect(records.find('order')).toMatchObject([{ real_name: '居民1', certNumId: 'C1', platformType: '2' }])
   const { encryptField, decryptField } = createVillagerDataCrypto('short')

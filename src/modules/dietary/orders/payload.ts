@@ -3,12 +3,12 @@ import { createVillagerDataCrypto, type Villager } from '@/api/villager-data'
 import { isBlank, toText } from '@/common/values'
 import { useAppStore } from '@/store/app'
 import type { CartItem, DoctorBatch, VillagerBatch } from '../platform'
-import { type CareItem, type DietaryRow, parseCareItems, parseDetails } from '../record'
+import { type CareItem, type DietaryRow, parseCareItems, parseDataColumn } from '../record'
 
-/** Parts of a package have no ID if the platform doesn't sell them separately. They can't be ordered. */
+/** Parts of a package have no ID if the platform doesn't sell them separately, so they can't be ordered. */
 const isSoldSeparately = ({ id }: CareItem) => !isBlank(id)
 
-export const getUnsoldProductNames = ({ tcmData }: Pick<DietaryRow, 'tcmData'>): string[] =>
+export const getUnorderableProductNames = ({ tcmData }: Pick<DietaryRow, 'tcmData'>): string[] =>
   parseCareItems(tcmData)
     .filter((item) => !isSoldSeparately(item))
     .flatMap(({ name, content }) => name || content || [])
@@ -35,7 +35,7 @@ export function buildOrderMark({
 }: Pick<DietaryRow, 'residentName' | 'phone' | 'data'>): string {
   const maskedPhone = maskPhone(toText(phone))
   const recipientNote = `代 ${toText(residentName)}${maskedPhone && `(${maskedPhone})`} 下单`
-  return [parseDetails(data).remark, recipientNote].filter(Boolean).join(' ')
+  return [parseDataColumn(data).remark, recipientNote].filter(Boolean).join(' ')
 }
 
 export const createDoctorBatch = (row: DietaryRow, doctorIds: readonly number[]): DoctorBatch => ({

@@ -21,21 +21,21 @@ import {
 import {
   DIETARY_TABLE,
   type DietaryRow,
-  type OrderMap,
+  type OrderIdsByDoctor,
   type OrderState,
   type OrderType,
   parseOrderAttempt,
   parseOrderIds,
   parseOrderStates,
 } from '../record'
-import { createDoctorBatch, createVillagerBatch, getCartItems, getUnsoldProductNames } from './payload'
+import { createDoctorBatch, createVillagerBatch, getCartItems, getUnorderableProductNames } from './payload'
 
 export interface OrderRequest {
   type: OrderType
   ids: readonly number[]
   /** IDs of the village doctors on the platform. */
   doctors: readonly number[]
-  /** Follow-ups with an unanswered order that the doctor wants to order again. */
+  /** Follow-ups to order again, although an earlier order is unanswered. */
   again?: readonly number[]
   /** Set if the doctor saved and ordered at once. The record gets the status "已生成订单". */
   isFromForm?: boolean
@@ -48,22 +48,24 @@ export interface OrderOutcome {
   uncertain: number
   /** Number of follow-ups for which the platform has created no order. */
   declined: number
-  /** Why nothing was ordered. */
+  /** Tells the doctor why nothing was ordered. */
   refusal?: string
   /** Names of recommended products that the platform doesn't sell separately. */
-  unsold?: readonly string[]
+  unorderable?: readonly string[]
 }
 
-/** Adds the products that couldn't be ordered to the success message. */
-export const describePlacedOrder = (success: string, { unsold = [] }: OrderOutcome): string =>
-  unsold.length ? `${success}\n平台不单独出售“${unsold.join('、')}”，没有下单` : success
+/** Returns the success message, followed by the products that couldn't be ordered. */
+export const describePlacedOrder = (successMessage: string, { unorderable = [] }: OrderOutcome): string =>
+  unorderable.length
+    ? `${successMessage}\n平台不单独出售“${unorderable.join('、')}”，没有下单`
+    : successMessage
 
 const NOTHING_ORDERED: OrderOutcome = { placed: 0, uncertain: 0, declined: 0 }
 const NO_PRODUCTS_MESSAGE = '所选记录无有效商品'
 
 /**
- * Stores the attempt in each follow-up with products, and returns these. Skips those with an unanswered order, unless
- * the doctor wants to order again.
+ * Marks the follow-ups to order with the attempt, and returns their former rows. Skips those without products, and those
+ * with an unanswered order that the doctor doesn't want to repeat.
  */
 const saveOrderAttempts = (
   { ids, type, again = [] }: OrderRequest,
@@ -86,7 +88,7 @@ const saveOrderAttempts = (
 
 const isSameAttempt = (stored: unknown, attemptTime: number) => parseOrderAttempt(stored)?.at === attemptTime
 
-/** Undoes `saveOrderAttempts` if nothing was ordered. Restores earlier attempts, because their orders may exist. */
+/** Undoes `saveOrderAttempts` if nothing was ordered. Earlier attempts are restored, because their orders may exist. */
 async function restoreFormerAttempts(rows: readonly DietaryRow[], attemptTime: number): Promise<void> {
   await runInTransaction(async (tx) => {
     for (const { id, order_attempt } of rows) {
@@ -102,7 +104,7 @@ const getOrderEntries = (result: OrderResult | undefined): [doctorId: string, or
     .map(([doctorId, orderId]): [string, string] => [doctorId, toText(orderId)])
     .filter(([, orderId]) => orderId)
 
-/** Some platforms send an empty list instead of an empty object. */
+/** An empty object means that no order was created. Some platforms send an empty list instead. */
 const isDeclined = (result: OrderResult | undefined): boolean =>
   ['{}', '[]'].includes(JSON.stringify(result?.order_ids))
 
@@ -110,7 +112,7 @@ const getOrderIds = (results: readonly OrderResult[]): string[] =>
   results.flatMap(getOrderEntries).map(([, orderId]) => orderId)
 
 function mergeOrders(row: DietaryRow, result: OrderResult, type: OrderType) {
-  const orderIds: OrderMap = parseOrderIds(row.order_ids)
+  const orderIds: OrderIdsByDoctor = parseOrderIds(row.order_ids)
   const states = parseOrderStates(row.order_details)
   const orderInfos = result.order_infos ?? result.details ?? {}
   for (const [doctorId, orderId] of getOrderEntries(result)) {
@@ -218,7 +220,7 @@ async function sendOrders(request: OrderRequest, unsavedOrders: UnsavedOrders[])
       placed: placedCount,
       declined: declinedCount,
       uncertain: rows.length - placedCount - declinedCount,
-      unsold: rows.flatMap(getUnsoldProductNames),
+      unorderable: rows.flatMap(getUnorderableProductNames),
     }
   } catch (error) {
     console.error('下单失败', errorText(error))

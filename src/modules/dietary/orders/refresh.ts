@@ -46,7 +46,7 @@ export async function autoUpdatePageOrders(
   openedOrderId?: string,
 ): Promise<void> {
   if (orderRefreshProgress.value) return
-  const platformTypesByOrder = new Map(
+  const platformTypesByOrderId = new Map(
     rows.flatMap(({ order_ids, order_details }) =>
       Object.values(parseOrderIds(order_ids))
         .flat()
@@ -56,18 +56,18 @@ export async function autoUpdatePageOrders(
         ),
     ),
   )
-  if (openedOrderId) platformTypesByOrder.delete(openedOrderId)
-  if (!platformTypesByOrder.size) return
+  if (openedOrderId) platformTypesByOrderId.delete(openedOrderId)
+  if (!platformTypesByOrderId.size) return
   let processedCount = 0
-  orderRefreshProgress.value = { done: processedCount, total: platformTypesByOrder.size }
-  for (const [orderId, type] of platformTypesByOrder) {
+  orderRefreshProgress.value = { done: processedCount, total: platformTypesByOrderId.size }
+  for (const [orderId, type] of platformTypesByOrderId) {
     try {
       const { status, data } = await getVillageOrderDetails(orderId, type)
       if (status === 200) await onOrderUpdated(rows, data)
     } catch (error) {
       console.warn(`订单 ${orderId} 更新失败`, errorText(error))
     }
-    orderRefreshProgress.value = { done: ++processedCount, total: platformTypesByOrder.size }
+    orderRefreshProgress.value = { done: ++processedCount, total: platformTypesByOrderId.size }
     await new Promise((resolve) => setTimeout(resolve, REQUEST_PAUSE_MS))
   }
   orderRefreshProgress.value = undefined

@@ -25,14 +25,14 @@ export interface Product {
   content: string
   image: string
   description: string
-  /** The text that is searched, in lower case. */
+  /** The text to search, in lower case. */
   words: string
-  /** Set for a package that the doctor has created or edited here. */
+  /** The parts of a package that the doctor has created or edited on this page. */
   composition?: readonly PackagePart[]
 }
 
-export const ALL_TYPES = '全部'
-const NO_TYPE = '未分类'
+export const ALL_OPTION = '全部'
+const UNCATEGORIZED_TYPE = '未分类'
 
 type CatalogueRow = Pick<
   TableRow<'tcm_product'>,
@@ -50,10 +50,10 @@ function toProduct({
   ...disease
 }: CatalogueRow): Product {
   const html = toText(description)
-  const diseaseType = disease.diseaseType || NO_TYPE
+  const diseaseType = disease.diseaseType || UNCATEGORIZED_TYPE
   const diseaseName = (html && findValueAfterLabel('疾病名称', html)) || toText(disease.diseaseName)
   const searchableNames = [diseaseType, disease.diseaseName, diseaseName, store_name]
-  const words = [...searchableNames, htmlToText(html, ' '), id].join(' ').toLowerCase()
+  const searchableText = [...searchableNames, htmlToText(html, ' '), id].join(' ').toLowerCase()
   return {
     id: id ?? '',
     unique_code: toText(unique_code),
@@ -63,7 +63,7 @@ function toProduct({
     content: toText(store_name),
     image: toText(image),
     description: html,
-    words,
+    words: searchableText,
   }
 }
 
@@ -75,7 +75,10 @@ export async function readCatalogue(): Promise<Product[]> {
   return rows.map(toProduct)
 }
 
-/** Finds the details in the product's description. Stored products have only a memo. */
+/**
+ * Returns the details from a product's HTML description. Products of a stored follow-up have no description, only a
+ * memo.
+ */
 export function parseProductDescription({ description, memo }: { description?: string; memo?: string }) {
   const html = toText(description)
   const findValue = (label: string) => (html ? findValueAfterLabel(label, html) : '')
@@ -87,13 +90,13 @@ export function parseProductDescription({ description, memo }: { description?: s
   }
 }
 
-/** Groups the names of the diseases by their type. */
+/** Returns the disease types with the names of their diseases. */
 export function getCategoryTree(products: readonly Product[]): { type: string; names: string[] }[] {
   const namesByType = new Map<string, Set<string>>()
   for (const { diseaseType, diseaseName } of products) {
-    const names = namesByType.get(diseaseType) ?? new Set()
-    if (diseaseName && diseaseName !== ALL_TYPES) names.add(diseaseName)
-    namesByType.set(diseaseType, names)
+    const diseaseNames = namesByType.get(diseaseType) ?? new Set()
+    if (diseaseName && diseaseName !== ALL_OPTION) diseaseNames.add(diseaseName)
+    namesByType.set(diseaseType, diseaseNames)
   }
   return [...namesByType]
     .map(([type, names]) => ({ type, names: [...names].sort() }))

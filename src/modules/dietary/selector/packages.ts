@@ -5,8 +5,8 @@ import { type PackagePart, type Product, parseProductDescription } from './catal
 
 export const isPackage = ({ content }: Pick<Product, 'content'>): boolean => content.includes('+')
 
-const OWN_PACKAGE_PREFIX = 'custom_'
-export const isOwnPackage = (id: unknown): boolean => toText(id).startsWith(OWN_PACKAGE_PREFIX)
+const OWN_PACKAGE_ID_PREFIX = 'custom_'
+export const isOwnPackage = (id: unknown): boolean => toText(id).startsWith(OWN_PACKAGE_ID_PREFIX)
 
 export const toPart = (product: Product): PackagePart => {
   const { id, content, unique_code, diseaseType, diseaseName } = product
@@ -15,7 +15,7 @@ export const toPart = (product: Product): PackagePart => {
 }
 
 /**
- * Keeps a part with the count 0, so that the doctor can add it again. The search doesn't find parts that aren't sold
+ * Keeps parts with the count 0, so that the doctor can add them again: the search doesn't find those that aren't sold
  * separately.
  */
 export const changePartCount = (
@@ -25,23 +25,26 @@ export const changePartCount = (
 ): PackagePart[] =>
   parts.map((part) => (part.name === name ? { ...part, count: Math.max(0, part.count + difference) } : part))
 
-/** Finds the parts in the name of a package: "决明子茶x2+山楂荷叶茶" contains two of the first product. */
+/**
+ * Reads the parts from the package's name, unless the doctor has changed them. "决明子茶x2+山楂荷叶茶" contains two of the first
+ * product.
+ */
 export function getPackageParts(
   { content, composition }: Product,
   products: readonly Product[],
 ): PackagePart[] {
   if (composition) return composition.map((part) => ({ ...part }))
   const productsByName = new Map(products.map((product) => [product.content, product]))
-  const parts = new Map<string, PackagePart>()
+  const partsByName = new Map<string, PackagePart>()
   for (const partText of content.split('+').map((name) => name.trim())) {
-    const [, shortName = partText, times = '1'] = productsByName.has(partText)
+    const [, partName = partText, countText = '1'] = productsByName.has(partText)
       ? []
       : (/^(.+?)x(\d+)$/.exec(partText) ?? [])
-    const product = productsByName.get(shortName)
-    const count = (parts.get(shortName)?.count ?? 0) + Number(times)
-    parts.set(shortName, { ...(product ? toPart(product) : { name: shortName }), count })
+    const product = productsByName.get(partName)
+    const count = (partsByName.get(partName)?.count ?? 0) + Number(countText)
+    partsByName.set(partName, { ...(product ? toPart(product) : { name: partName }), count })
   }
-  return [...parts.values()]
+  return [...partsByName.values()]
 }
 
 const joinNamesWithCounts = (parts: readonly PackagePart[]): string =>
@@ -66,7 +69,7 @@ export function createPackage(editedParts: readonly PackagePart[], original: Par
     image: '',
     description: '',
     ...original,
-    id: `${OWN_PACKAGE_PREFIX}${generateLocalRowId()}`,
+    id: `${OWN_PACKAGE_ID_PREFIX}${generateLocalRowId()}`,
     content,
     words: `${original.words ?? original.cate_name ?? ''} ${content}`.toLowerCase(),
     composition: parts,

@@ -18,18 +18,18 @@ const getItemKey = ({ id, content, name }: ItemIdentity) => toText(id) || `name 
 export const isSameItem = (one: ItemIdentity, other: ItemIdentity): boolean =>
   getItemKey(one) === getItemKey(other)
 
-export const countOf = (selectedProducts: readonly SelectedProduct[], item: ItemIdentity): number =>
+export const getItemCount = (selectedProducts: readonly SelectedProduct[], item: ItemIdentity): number =>
   selectedProducts.find((one) => isSameItem(one, item))?.count ?? 0
 
 export const addProduct = (
   selectedProducts: readonly SelectedProduct[],
   item: Omit<SelectedProduct, 'count'>,
 ): SelectedProduct[] =>
-  countOf(selectedProducts, item)
+  getItemCount(selectedProducts, item)
     ? selectedProducts.map((one) => (isSameItem(one, item) ? { ...one, count: one.count + 1 } : one))
     : [...selectedProducts, { ...item, count: 1 }]
 
-/** Never removes the last one: the doctor has a delete button for that. */
+/** Never reduces the count below 1, because a separate button removes the product. */
 export const decrementProduct = (
   selectedProducts: readonly SelectedProduct[],
   item: ItemIdentity,
@@ -65,7 +65,7 @@ function toCareItem(item: Partial<SelectedProduct>, count: number): CareItem {
   }
 }
 
-/** Splits the doctor's own packages into their parts, and adds up products that were selected twice. */
+/** Splits the doctor's own packages into their parts, and adds up the counts of products that were selected twice. */
 export function toStoredProducts(selectedProducts: readonly SelectedProduct[]): CareItem[] {
   const items = selectedProducts.flatMap((item) =>
     item.composition
