@@ -11,7 +11,7 @@ it.each([
   ['the order of the others when a record is deleted', 'abc', 'acd', 'acd', 'acd'],
   ['an edited record on its page, although it has moved to the first one', 'def', 'cdf', 'eab', 'def'],
   ['no row if the page is now empty', 'abc', '', '', ''],
-])('keeps %s', (_, shown, page, first, expected) => {
+])('reloads a list and keeps %s', (_, shown, page, first, expected) => {
   const pageRows = createRows(page)
   const placedRows = keepRowPositions({
     shownRows: createRows(shown),
