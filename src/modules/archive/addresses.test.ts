@@ -1,20 +1,27 @@
 import { expect, it } from 'vitest'
 import { findField } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
-import { ADDRESS_FIELDS, type AddressName, chooseRegion, chooseVillage, getAddressRegions } from './addresses'
+import {
+  ADDRESS_FIELDS,
+  type AddressName,
+  getAddressRegions,
+  onRegionSelected,
+  onVillageSelected,
+} from './addresses'
 import { createArchiveForm } from './form'
 
 const definition = createArchiveForm([], { onResidentSelected() {}, onIdNumberEntered() {} })
 const createForm = (record: object = {}) =>
   useForm({ definition, record: { ...record }, settings: () => ({}) })
 
-/** Enters a value as the doctor does: typed into the text or the door number, or selected as a region. */
+/** Enters a value as the doctor does: types an address or a door number, or selects a region. */
 function enter(form: ReturnType<typeof createForm>, key: string, text: string): void {
   for (const [name, keys] of Object.entries(ADDRESS_FIELDS) as [
     AddressName,
     (typeof ADDRESS_FIELDS)[AddressName],
   ][]) {
-    if (key === keys.codes) chooseRegion(form, name, { codes: [], names: [], fullAddress: text, items: [] })
+    if (key === keys.codes)
+      onRegionSelected(form, name, { codes: [], names: [], fullAddress: text, items: [] })
     if (key === keys.text || key === keys.door) {
       const { field } = findField(definition, key)!
       form.set(field, key, text, 'input')
@@ -50,7 +57,7 @@ it.each<[where: string, entered: Record<string, string>, currentAdd: string, add
     '',
   ],
   [
-    'in a region that is selected after the door number',
+    'in a region that is selected after the door number was typed',
     { homePlaceNumber: '20号', addressNumber: '20号', currentRegionCodes: '西河村' },
     '西河村20号',
     '20号',
@@ -129,9 +136,9 @@ it('removes the door number when the resident moves, and doesn’t restore it af
   enter(form, 'currentAdd', '西河村三组')
   expect(form.record).toMatchObject({ currentAdd: '西河村三组', addressNumber: '' })
 
-  const otherForm = createForm({ ...numbers, permanentAdd: '荷花村', currentAdd: '荷花村' })
-  enter(otherForm, 'currentAdd', '阳光小区3栋')
-  expect(otherForm.record.addressNumber).toBe('')
+  const formWithoutRegion = createForm({ ...numbers, permanentAdd: '荷花村', currentAdd: '荷花村' })
+  enter(formWithoutRegion, 'currentAdd', '阳光小区3栋')
+  expect(formWithoutRegion.record.addressNumber).toBe('')
 })
 
 it('keeps a door number that both addresses share when a typo is corrected', () => {
@@ -150,7 +157,7 @@ it('copies the selected village to the current address until the doctor enters a
   const form = createForm({ currentAdd: '', addressNumber: '' })
   enter(form, 'permanentAdd', '柳')
   const selectVillage = (villageName: string) =>
-    chooseVillage(form, 'permanent', { villageCode: '', villageName })
+    onVillageSelected(form, 'permanent', { villageCode: '', villageName })
   for (const village of ['柳河村', '柳树村']) selectVillage(village)
   expect(form.record).toMatchObject({ permanentAdd: '柳树村', currentAdd: '柳树村' })
   enter(form, 'currentAdd', '阳光小区')
@@ -167,7 +174,7 @@ it('removes the region codes of the former village', () => {
     villageCode: 'A1',
     villageName: '柳溪村',
   })
-  chooseVillage(form, 'permanent', { villageCode: 'B1', townName: '双塘镇', villageName: '荷花村' })
+  onVillageSelected(form, 'permanent', { villageCode: 'B1', townName: '双塘镇', villageName: '荷花村' })
   expect(form.record).toMatchObject({
     ...{ permanentRegionCodes: [], permanentVillageCode: 'B1' },
     ...{ townCode: '', townName: '双塘镇', villageCode: 'B1', villageName: '荷花村' },
@@ -194,7 +201,7 @@ it.each([
     villageCode: 'A1',
     villageName: '柳溪村',
   })
-  chooseVillage(form, 'permanent', { ...regionNames, ...village, villageCode: 'N1' })
+  onVillageSelected(form, 'permanent', { ...regionNames, ...village, villageCode: 'N1' })
   expect(form.record).toMatchObject({ townCode, villageCode: 'N1' })
 })
 
@@ -204,7 +211,7 @@ it('clears the copied address when the typed one is deleted again', () => {
   expect(form.record).toMatchObject({ permanentAdd: '', currentAdd: '' })
 })
 
-it('changes no address when the doctor only leaves its input', () => {
+it('changes no address when the doctor leaves an input without typing', () => {
   const record = {
     permanentAdd: '东岭村20号院',
     homePlaceNumber: '20',

@@ -1,4 +1,4 @@
-/** Keeps the parts of an address in step: its whole text, its region and its door number. */
+/** Keeps the parts of an address consistent: its whole text, its region and its door number. */
 import { toText } from '@/common/values'
 import { isSettingOn } from '@/config/settings'
 import type { Village } from '@/config/types'
@@ -32,7 +32,7 @@ const { permanent: permanentKeys, current: currentKeys } = ADDRESS_FIELDS
 
 export type AddressName = keyof typeof ADDRESS_FIELDS
 
-/** Addresses in this province start with the district. */
+/** Addresses in this province are stored without the province and the city. */
 const HOME_PROVINCE = 'Velmora'
 
 /** Returns the part of each address before its door number. */
@@ -58,25 +58,25 @@ export async function findRegionCodes(record: FormRecord): Promise<FormRecord> {
 const REGION_LEVELS = ['province', 'city', 'district', 'town', 'village']
 
 /**
- * Returns the code and the name of each level of the permanent address, for servers with their own region codes. The
- * stored levels are returned until the doctor selects a region.
+ * Returns the code and the name of each level of the permanent address, such as `townCode` and `townName`. Unless the
+ * doctor has selected a region, these are the stored ones.
  */
 export function getRegionLevels(archive: StoredRecord): StoredRecord {
   const { codes, names, village } = ADDRESS_FIELDS.permanent
   const getLevels = (key: string, suffix: 'Code' | 'Name') => {
     const selectedPath = Array.isArray(archive[key]) && archive[key].length ? archive[key] : undefined
     return REGION_LEVELS.map((level, i) => {
-      const name = `${level}${suffix}`
-      return [name, toText(selectedPath ? selectedPath[i] : archive[name])]
+      const levelKey = `${level}${suffix}`
+      return [levelKey, toText(selectedPath ? selectedPath[i] : archive[levelKey])]
     })
   }
-  const fields: StoredRecord = Object.fromEntries([...getLevels(codes, 'Code'), ...getLevels(names, 'Name')])
-  return { ...fields, villageCode: archive[village] || fields.villageCode }
+  const levels: StoredRecord = Object.fromEntries([...getLevels(codes, 'Code'), ...getLevels(names, 'Name')])
+  return { ...levels, villageCode: archive[village] || levels.villageCode }
 }
 
 /**
- * Returns the door number for a new region of the current address. The number of the permanent address is added in the
- * same region, and removed in another one.
+ * Returns the current address's door number after its region was selected. In the region of the permanent address, it
+ * defaults to that address's number. In another region, a copy of that number is cleared.
  */
 function getNewDoorNumber(record: FormRecord, region: unknown): string {
   const [doorNumber, permanentNumber] = [toText(record[currentKeys.door]), toText(record[permanentKeys.door])]
@@ -92,12 +92,12 @@ function setRegion(form: Form, name: AddressName, region: string): void {
   form.fill({ [keys.region]: region, [keys.door]: doorNumber, [keys.text]: region + doorNumber })
 }
 
-export function chooseRegion(
+export function onRegionSelected(
   form: Form,
   name: AddressName,
   { codes, names, fullAddress }: SelectedRegion,
 ): void {
-  // The text is empty if the regions weren't downloaded.
+  // The address is empty if the regions haven't been downloaded.
   if (!fullAddress) return
   const keys = ADDRESS_FIELDS[name]
   const isInHomeProvince = names[0]?.includes(HOME_PROVINCE) && names.length > 2
@@ -105,7 +105,7 @@ export function chooseRegion(
   form.fill({ [keys.village]: codes.findLast(Boolean) ?? '', [keys.codes]: codes, [keys.names]: names })
 }
 
-/** Fills in an empty current address, because most residents live at the permanent one. */
+/** Fills in an empty current address, because most residents live at their permanent address. */
 const copyPermanentAddress = withUndo(
   [currentKeys.text, currentKeys.door, currentKeys.region],
   [permanentKeys.text, permanentKeys.door],
@@ -122,8 +122,8 @@ const copyPermanentAddress = withUndo(
 const LEVEL_NAME_KEYS = ['provinceName', 'cityName', 'districtName', 'townName', 'villageName']
 
 /**
- * Updates the region codes of an address for which the doctor has selected a village. Some servers send villages without
- * the codes of the levels above. The former codes stay for levels that haven't changed.
+ * Updates an address's region codes after the doctor has selected a village. Some servers send a village without the
+ * codes of the levels above, so levels with the same name keep their former code.
  */
 async function updateRegionCodes({ record, fill }: Form, name: AddressName, village: Village): Promise<void> {
   const { codes, names, village: villageKey } = ADDRESS_FIELDS[name]
@@ -131,8 +131,8 @@ async function updateRegionCodes({ record, fill }: Form, name: AddressName, vill
   if (!record[villageKey] && !hasLevelCodes) return
   const levelNames = LEVEL_NAME_KEYS.map((part) => toText(village[part]))
   const formerLevels = getRegionLevels(record)
-  const hasSameNamesDownTo = (last: number) =>
-    LEVEL_NAME_KEYS.every((part, i) => i > last || formerLevels[part] === levelNames[i])
+  const hasSameNamesDownTo = (lastLevel: number) =>
+    LEVEL_NAME_KEYS.every((part, i) => i > lastLevel || formerLevels[part] === levelNames[i])
   const levelCodes = REGION_LEVELS.map((level, i) => {
     const code = `${level}Code`
     return [code, village[code] || (hasSameNamesDownTo(i) ? formerLevels[code] : '')]
@@ -149,11 +149,11 @@ async function updateRegionCodes({ record, fill }: Form, name: AddressName, vill
   if (regionPath.length && record[villageKey] === village.villageCode) fillCodes(regionPath)
 }
 
-export function chooseVillage(form: Form, name: AddressName, village: Village): void {
+export function onVillageSelected(form: Form, name: AddressName, village: Village): void {
   const formerRecord = { ...form.record }
   void updateRegionCodes(form, name, village)
   setRegion(form, name, LEVEL_NAME_KEYS.map((part) => toText(village[part])).join(''))
-  // The doctor had typed the beginning of the village's name, and it was copied to the current address.
+  // The current address is a copy of what the doctor had typed before selecting the village, so it is updated, too.
   if (name === 'permanent' && form.undoEntries.has(copyPermanentAddress))
     copyPermanentAddress(form, undefined, formerRecord)
 }
@@ -163,15 +163,15 @@ const updateAddressRegions: FieldHandler = ({ record, fill }) => fill(getAddress
 export const onPermanentAddressBlur = combineHandlers([updateAddressRegions, copyPermanentAddress])
 
 /**
- * Clears the door number when the doctor types a new address. It stays if neither the former nor the permanent address
- * had it.
+ * Clears the door number when the doctor types a new address. It stays if it belongs neither to the former address nor
+ * to the permanent one.
  */
 const removeFormerDoorNumber = withUndo(
   [currentKeys.door],
   [currentKeys.text],
   ({ record, fill }, _value, before = record) => {
     const doorNumber = toText(record[currentKeys.door])
-    // An address with the number "201" doesn't have the number "1".
+    // An address that ends with "201" doesn't have the door number "1".
     const endsWithNumber = (address: unknown) =>
       toText(address).endsWith(doorNumber) && !/\d$/.test(toText(address).slice(0, -doorNumber.length))
     const newAddress = record[currentKeys.text]
@@ -205,23 +205,27 @@ export const createDoorInputHandler = (name: AddressName): FieldHandler => {
 }
 
 /** Fills in an empty door number of the current address if both addresses are in the same region. */
-const copyPermanentNumber = withUndo([currentKeys.text, currentKeys.door], [permanentKeys.door], (form) => {
-  const { record } = form
-  const region = toText(record[currentKeys.region])
-  if (region && region === record[permanentKeys.region] && !record[currentKeys.door])
-    setRegion(form, 'current', region)
-})
+const copyPermanentDoorNumber = withUndo(
+  [currentKeys.text, currentKeys.door],
+  [permanentKeys.door],
+  (form) => {
+    const { record } = form
+    const region = toText(record[currentKeys.region])
+    if (region && region === record[permanentKeys.region] && !record[currentKeys.door])
+      setRegion(form, 'current', region)
+  },
+)
 
 export const onPermanentDoorBlur: FieldHandler = (form, value, before) => {
   // Updates the current address if it is a copy of the permanent one.
   if (form.undoEntries.has(copyPermanentAddress)) copyPermanentAddress(form, value, before)
-  copyPermanentNumber(form, value, before)
+  copyPermanentDoorNumber(form, value, before)
 }
 
-/** Copies the permanent address to the current one. */
-export function copyAddress({ record, fill, settings }: Form): void {
-  const hasRegionCodes = isSettingOn(settings().usePlatformRegion) || record[currentKeys.village]
-  const regionParts = hasRegionCodes ? (['codes', 'names', 'village'] as const) : []
+/** Replaces the current address with the permanent one. */
+export function overwriteCurrentAddress({ record, fill, settings }: Form): void {
+  const shouldCopyRegionCodes = isSettingOn(settings().usePlatformRegion) || record[currentKeys.village]
+  const regionParts = shouldCopyRegionCodes ? (['codes', 'names', 'village'] as const) : []
   for (const part of ['text', 'door', 'region', ...regionParts] as const) {
     const value = record[permanentKeys[part]]
     fill({ [currentKeys[part]]: Array.isArray(value) ? [...value] : (value ?? '') })

@@ -1,4 +1,4 @@
-/** Tests due visits: how they are created, excluded from lists and uploads, and replaced by real visits. */
+/** Tests due visits: how they are created, left out of counts and uploads, and replaced by real visits. */
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
 import { today } from '@/common/dates'
@@ -19,7 +19,7 @@ import { getRecordStore } from '@/upload/stores/store'
 import { defaultVisitFilters } from '@/visits/list/filters'
 import { readVisits } from '@/visits/list/read-visits'
 import { generateFromCheckups } from './pull/generate'
-import { parseResidentParts, saveResidentPart } from './pull/resident-parts'
+import { parsePulledRecords, savePulledRecord } from './pull/resident-parts'
 import { updateRecordsAfterSave } from './save'
 
 const WANG = { residentName: '王秀英', certNumId: '33010619610914002X', divisionId: 'G1' }
@@ -51,7 +51,7 @@ it('creates a due visit that isn’t counted, uploaded or listed as completed', 
   ])
 })
 
-it('keeps a due visit apart from a visit that lost its date', async () => {
+it('doesn’t treat a visit that has lost its date as a due visit', async () => {
   await editModel('followUp', 'type = 1', { data: '{"systolicPress":"150"}' })
   expect(await countRows('followUp', buildUnsentCondition(businessTables.followUp))).toBe(1)
   await mergeSyncRows(businessTables.followUp, [toFollowUp('hypertension')({ id: '7', ...visitValues })])
@@ -84,8 +84,8 @@ it.each([
   [
     'pulled from the server',
     () =>
-      saveResidentPart(
-        parseResidentParts([
+      savePulledRecord(
+        parsePulledRecords([
           { code: 200, body: { type: 2, hyptensFollowUpVO: { id: '7', ...visitValues } } },
         ])[0]!,
       ),
@@ -104,8 +104,11 @@ it.each([
   ],
 ])('replaces a due visit with one that is %s', async (_, createVisit) => {
   await createVisit()
-  const [visit, ...others] = await findModel<{ data: string; followupDate: number }>('followUp', 'type = 1')
-  expect(others).toEqual([])
+  const [visit, ...otherVisits] = await findModel<{ data: string; followupDate: number }>(
+    'followUp',
+    'type = 1',
+  )
+  expect(otherVisits).toEqual([])
   expect(visit!.followupDate).toBeGreaterThan(0)
   expect(JSON.parse(visit!.data)).not.toHaveProperty('firstFollowUp')
   expect(await findModel('followUp', 'type = 2')).toMatchObject([{ followupDate: null }])

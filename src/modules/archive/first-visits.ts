@@ -25,10 +25,10 @@ const visitTemplates: Record<FirstVisitKind, VisitTemplate> = {
   copd: { blank: blankCopdVisit, completeness: copdCompletenessKeys },
 }
 
-/** The name, the ID number and the date are already there when the doctor opens the visit. */
+/** The name, the ID number and the date, which are filled in when the doctor opens the visit. */
 const FILLED_FIELD_COUNT = 3
 
-/** Returns false if the resident already has a visit of this kind. */
+/** Creates a due visit. Returns false if the resident already has a visit of this kind. */
 export function createFirstVisit(visitKind: FirstVisitKind, archive: StoredRecord): Promise<boolean> {
   const { table, type } = recordKinds[visitKind]
   const { blank, completeness } = visitTemplates[visitKind]
@@ -62,6 +62,6 @@ export function createFirstVisit(visitKind: FirstVisitKind, archive: StoredRecor
   })
 }
 
-/** Returns whether there was a due visit. */
+/** Deletes the due visit, and returns whether there was one. A visit that a doctor has already made stays. */
 export const cancelFirstVisit = (visitKind: FirstVisitKind, archive: StoredRecord): Promise<boolean> =>
   runInTransaction((tx) => deleteDueVisit(tx, recordKinds[visitKind].type, toText(archive.certNumId)))

@@ -43,8 +43,8 @@ export const getVisitKindsFor = (
     ({ code, name }) => (archive[getDiseaseKeys(code).tick] === true && VISIT_KINDS_BY_DISEASE[name]) || [],
   )
 
-/** Returns the diseases that the former archive lacks or has with another date. The new one may lack them, too. */
-export const findNewDiseases = (
+/** Omits diseases that the former archive already contains, unless the doctor has entered another date. */
+export const omitFormerDiseases = (
   formerArchive: FormRecord,
   archive: FormRecord,
   diseases: readonly DictionaryDisease[],
@@ -56,24 +56,21 @@ export const findNewDiseases = (
 
 export const noDiseaseCondition: FormCondition = { key: 'preIllness', chosen: '无', of: 'sfJwsList' }
 
-/**
- * Adds or removes the population class and the first visit of a disease. The doctor can also change the classes
- * directly.
- */
+/** Creates the handler that adds or removes a disease's population class and first visit when its checkbox changes. */
 const createDiseaseHandler = ({ code, name }: DictionaryDisease): FieldHandler | undefined => {
   const visitKind = VISIT_KINDS_BY_DISEASE[name]
   if (!visitKind) return undefined
   const { popClass } = DISEASES[visitKind]
-  const updateClasses = withUndo(['specPopClass'], [getDiseaseKeys(code).tick], (form, value) => {
+  const updatePopClasses = withUndo(['specPopClass'], [getDiseaseKeys(code).tick], (form, value) => {
     const popClasses = toCodes(form.record.specPopClass)
     if (!value) form.fill({ specPopClass: popClasses.filter((other) => other !== popClass).join(',') })
     else if (!popClasses.includes(popClass)) form.fill({ specPopClass: [...popClasses, popClass].join(',') })
   })
-  const planFirstVisit: FieldHandler = ({ state }, value) => {
+  const updatePlannedVisits: FieldHandler = ({ state }, value) => {
     const otherKinds = (state.begins ?? []).filter((other) => other !== visitKind)
     state.begins = value ? [...otherKinds, visitKind] : otherKinds
   }
-  return combineHandlers([updateClasses, planFirstVisit])
+  return combineHandlers([updatePopClasses, updatePlannedVisits])
 }
 
 const createDiseaseResetHandler = (diseases: readonly DictionaryDisease[]): FieldHandler => {
@@ -131,10 +128,10 @@ const LIVING_ENVIRONMENT_KEYS = [
   'drnkWaterOther',
   'toilet',
 ]
-const isEnvironmentSkipped: FormCondition = { key: 'fillOrNot', is: 'n' }
-const isEnvironmentAnswered: FormCondition = { not: isEnvironmentSkipped }
+const environmentSkippedCondition: FormCondition = { key: 'fillOrNot', is: 'n' }
+const environmentAnsweredCondition: FormCondition = { not: environmentSkippedCondition }
 
-/** Called when the doctor enters a resident. Returning false cancels a save. */
+/** Functions that run when the doctor has entered a resident. They return false to cancel a save. */
 export interface ResidentCallbacks {
   onResidentSelected: (resident: Resident) => unknown
   onIdNumberEntered: (text: string) => unknown
@@ -305,38 +302,44 @@ const createHealthCards = (diseases: readonly DictionaryDisease[]): Card[] => [
         key: 'fillOrNot',
         options: 'fillList',
         wide: true,
-        on: { change: clearFieldsWhile(isEnvironmentSkipped, ...LIVING_ENVIRONMENT_KEYS) },
+        on: { change: clearFieldsWhile(environmentSkippedCondition, ...LIVING_ENVIRONMENT_KEYS) },
       },
       {
         kind: 'choice',
         label: '厨房排风设施',
         key: 'kitchExhaustEquip',
         options: 'sfKitList',
-        enable: isEnvironmentAnswered,
+        enable: environmentAnsweredCondition,
       },
       {
         kind: 'choice',
         label: '燃料类型',
         key: 'fuelType',
         options: 'sfFuelList',
-        enable: isEnvironmentAnswered,
+        enable: environmentAnsweredCondition,
       },
-      { kind: 'text', label: '其他燃料', key: 'fuelTypeOther', enable: isEnvironmentAnswered },
+      { kind: 'text', label: '其他燃料', key: 'fuelTypeOther', enable: environmentAnsweredCondition },
       {
         kind: 'choice',
         label: '饮水',
         key: 'drnkWater',
         options: 'sfDrwList',
-        enable: isEnvironmentAnswered,
+        enable: environmentAnsweredCondition,
       },
-      { kind: 'text', label: '其他饮水', key: 'drnkWaterOther', enable: isEnvironmentAnswered },
-      { kind: 'choice', label: '厕所', key: 'toilet', options: 'sfWcLists', enable: isEnvironmentAnswered },
+      { kind: 'text', label: '其他饮水', key: 'drnkWaterOther', enable: environmentAnsweredCondition },
+      {
+        kind: 'choice',
+        label: '厕所',
+        key: 'toilet',
+        options: 'sfWcLists',
+        enable: environmentAnsweredCondition,
+      },
       {
         kind: 'choice',
         label: '禽畜栏',
         key: 'poultryCorral',
         options: 'sfBirdList',
-        enable: isEnvironmentAnswered,
+        enable: environmentAnsweredCondition,
       },
     ],
   },

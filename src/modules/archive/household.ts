@@ -74,8 +74,8 @@ function createHousehold(archive: StoredRecord): StoredRecord {
 }
 
 /**
- * `formerArchive` is set if the resident was already a head. The server may have that household, so only what differs
- * from the former archive counts as changed here.
+ * `formerArchive` is set if the resident was already a head before the save. The server may have the household then, so
+ * only values that differ from the former archive count as unsent changes.
  */
 async function insertHousehold(tx: Tx, archive: StoredRecord, formerArchive?: StoredRecord): Promise<void> {
   const household = createHousehold(archive)
@@ -103,7 +103,7 @@ async function insertHousehold(tx: Tx, archive: StoredRecord, formerArchive?: St
   })
 }
 
-/** Copies the values that were changed in the archive. Cleared ones stay in the household. */
+/** Copies changed values of the archive to the household. Values that were cleared in the archive aren't copied. */
 async function updateHousehold(
   tx: Tx,
   { id, data }: { id: number; data: string },
@@ -111,7 +111,7 @@ async function updateHousehold(
   formerArchive: StoredRecord,
 ): Promise<void> {
   const household = parseHousehold(data)
-  // An unreadable household must not be overwritten.
+  // A damaged household must not be overwritten.
   if (!household) return
   const changes = Object.fromEntries(
     Object.entries(getChanges(getHouseholdFields(formerArchive), getHouseholdFields(archive))).filter(
@@ -156,7 +156,7 @@ export function saveHouseholdOfHead(
        WHERE ${buildResidentCondition()} AND residentName NOT IN ('', ?2) AND ${notDeletedCondition()} LIMIT 1`,
       [certNumId, residentName],
     )
-    // Two residents have the same ID number by mistake. The household may be the other one's.
+    // Two residents were stored under the same ID number by mistake, so the household may belong to the other one.
     if (otherResident) return undefined
     const findHousehold = (condition: string) =>
       tx.sqlModel<{ id: number; data: string; headResidentName: string }>(
@@ -169,7 +169,7 @@ export function saveHouseholdOfHead(
       return undefined
     }
     const [householdAsMember] = await findHousehold(HOUSEHOLD_MEMBER_CONDITION)
-    // The resident was the head and is only a member now. The archive doesn't say so, but the household has a new head.
+    // The household got another head, which the resident's archive doesn't show.
     if (householdAsMember && wasHead) return undefined
     await insertHousehold(tx, archive, wasHead ? formerArchive : undefined)
     // The server rejects the household of a head who is still a member of another one.

@@ -42,22 +42,22 @@ export const completenessList = createFilterOptions(
 
 const hypertensionFilter = filterByText('specPopClass', '05')
 const diabetesFilter = filterByText('specPopClass', '06')
-const classFilters: Readonly<Record<string, FilterCondition>> = {
+const popClassFilters: Readonly<Record<string, FilterCondition>> = {
   1: hypertensionFilter,
   2: diabetesFilter,
   3: { any: [hypertensionFilter, diabetesFilter] },
 }
 
 /** Compares numbers, because the server sends "100.00". Archives without a rate match neither option. */
-const filterByCompleteness = (chosen: string): OptionalFilter =>
-  chosen !== NO_FILTER && {
+const filterByCompleteness = (selectedOption: string): OptionalFilter =>
+  selectedOption !== NO_FILTER && {
     column: 'compeleteRate',
     isNumber: true,
-    operator: chosen === '1' ? '=' : '<>',
+    operator: selectedOption === '1' ? '=' : '<>',
     values: [100],
   }
 
-const COLUMNS = [
+const LIST_COLUMNS = [
   'id',
   'certNumId',
   'residentName',
@@ -69,7 +69,7 @@ const COLUMNS = [
   'reason',
 ] as const
 
-/** Other versions and servers store the resident's name under these keys. */
+/** Servers and versions of the application store the resident's name under different keys. */
 const NAME_KEYS = [
   'residentName',
   'residentname',
@@ -80,7 +80,7 @@ const NAME_KEYS = [
   'userName',
 ]
 
-type StoredRow = RowWithForm<Pick<TableRow<'profile'>, (typeof COLUMNS)[number]>>
+type StoredRow = RowWithForm<Pick<TableRow<'profile'>, (typeof LIST_COLUMNS)[number]>>
 
 const findName = (record: StoredRecord = {}) =>
   NAME_KEYS.map((key) => record[key]).find((name) => !isBlank(name))
@@ -109,10 +109,10 @@ export async function readArchives(
         filterByResident(filters.searchText),
         filterByGrid(filters.divisionId),
         filterByUploadStatus('profile', filters.uploadStatus),
-        classFilters[filters.specPopClass],
+        popClassFilters[filters.specPopClass],
         filterByCompleteness(filters.ziliaoStatus),
       ),
-      columns: COLUMNS,
+      columns: LIST_COLUMNS,
       formFields: [...new Set([...archiveCompletenessKeys, ...NAME_KEYS, 'compeleteRate', 'body'])],
       order: ['lastTime'],
     },

@@ -28,8 +28,8 @@ const contractPage = recordKinds.contract.page
 
 async function goPersonSign(row: ListedArchive) {
   try {
-    const contract = await withLoadingMask('加载中...', () => getContractPageQuery(row))
-    await $goLevel2(contractPage, row.certNumId ?? '', 'navigateTo', contract)
+    const pageQuery = await withLoadingMask('加载中...', () => getContractPageQuery(row))
+    await $goLevel2(contractPage, row.certNumId ?? '', 'navigateTo', pageQuery)
   } catch (error) {
     console.error('查询个人签约失败', error)
     $toast('跳转出错了')

@@ -15,7 +15,7 @@ import { useAppStore } from '@/store/app'
 import { getAddressRegions } from './addresses'
 import { archiveToFields, baseInfoData, type DictionaryDisease } from './record'
 
-/** Returns the name that belongs to the number in `respDoc`. The doctor who created the archive may be another one. */
+/** Returns the name of the doctor with the number in `respDoc`. Another doctor may have created the archive. */
 function getResponsibleDoctorName({ respDoc, respDocName, createPer, createName }: StoredRecord): string {
   // Entries without a number would match an empty `respDoc`.
   const listedName = getDoctorOptions().find(({ value }) => value && value === toText(respDoc))?.text
@@ -31,7 +31,7 @@ export function archiveToForm(record: StoredRecord, diseases: readonly Dictionar
   return { ...archiveToFields(recordWithDefaults, diseases), ...getAddressRegions(recordWithDefaults) }
 }
 
-/** The page that opens this one may pass a name, or an ID number in its place. */
+/** `residentName` comes from the page that opens this one. It can also be an ID number. */
 export function createBlankArchive({ residentName }: PageQuery): FormRecord {
   const { userInfo, signBookData } = useAppStore()
   const { name = '', doctorNo = '' } = userInfo.doctorInfo ?? {}
@@ -58,7 +58,7 @@ export async function openArchive(
   const where = `id = ? AND ${notDeletedCondition()}`
   const [row] = await findModel<{ id: number; data: string }>('profile', where, [query.id])
   const record = parseRecord(row?.data)
-  // A blank archive would overwrite the unreadable one, or duplicate the deleted one.
+  // With a blank archive in its place, a save would overwrite a damaged archive or bring back a deleted one.
   if (!row || !record) throw new RecordDeletedError('未找到档案数据')
   return { record: archiveToForm(record, diseases), id: row.id }
 }

@@ -1,4 +1,4 @@
-/** Asks the doctor before an archive is duplicated, overwritten or given to another resident. */
+/** The questions that the archive page asks the doctor. */
 import { platform } from '@/platform'
 import { type ArchiveRow, getMissingProfileFields } from '@/records/archive'
 import type { StoredRecord } from '@/records/stored'
@@ -38,10 +38,7 @@ export const confirmReplaceForm = ({ residentName, certNumId }: Resident): Promi
     destroys: true,
   })
 
-/**
- * Asks whether to clear the form after its ID number was changed. Its values were copied from another resident's
- * archive.
- */
+/** Asks whether to clear the form, because its values come from the archive of a resident with another ID number. */
 export const confirmClearForm = ({ residentName, certNumId }: Resident): Promise<boolean> =>
   platform.feedback.ask({
     title: '身份证号已更换',
@@ -51,8 +48,14 @@ export const confirmClearForm = ({ residentName, certNumId }: Resident): Promise
     destroys: true,
   })
 
-/** Asks if both name and ID number were changed, because a save changes them in all records of the resident. */
-export const confirmSamePerson = (formerRecord: StoredRecord, newRecord: StoredRecord): Promise<boolean> =>
+/**
+ * Asks whether it is still the same resident. If so, a save corrects name and ID number in all of the resident's
+ * records.
+ */
+export const confirmIdentityCorrection = (
+  formerRecord: StoredRecord,
+  newRecord: StoredRecord,
+): Promise<boolean> =>
   platform.feedback.ask({
     title: '姓名和身份证号都已更改',
     content: `这份档案是${formerRecord.residentName}（${formerRecord.certNumId}）的，现在改为${newRecord.residentName}（${newRecord.certNumId}）。\n如果是另一位居民，请取消后新建档案。`,

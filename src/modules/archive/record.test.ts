@@ -33,10 +33,10 @@ const storedArchive = {
 const getIds = (list: unknown) => (list as { id?: string }[]).flatMap(({ id }) => id ?? [])
 
 it.each([
-  ['the dictionary', diseases],
-  ['no dictionary yet', []],
-])('keeps all rows of the medical history when an archive is saved with %s', (_, listedDiseases) => {
-  const savedArchive = formToArchive(archiveToFields(storedArchive, listedDiseases), listedDiseases)
+  ['with the dictionary', diseases],
+  ['before the dictionary is downloaded', []],
+])('keeps all rows of the medical history when an archive is saved %s', (_, dictionaryDiseases) => {
+  const savedArchive = formToArchive(archiveToFields(storedArchive, dictionaryDiseases), dictionaryDiseases)
   expect(getIds(savedArchive.basicInfoHistoryList).sort()).toEqual(['H0', 'H1', 'H2', 'S0', 'S1', 'S2'])
   const rows = storedArchive.basicInfoHistoryList.map((row) => expect.objectContaining(row))
   expect(savedArchive.basicInfoHistoryList).toEqual(expect.arrayContaining(rows))
@@ -44,7 +44,9 @@ it.each([
   expect(savedArchive).toMatchObject({ fromServer: { kept: true } })
   expect(Object.keys(savedArchive).filter((key) => key.includes('.'))).toEqual([])
   // Saving the archive again changes nothing.
-  expect(formToArchive(archiveToFields(savedArchive, listedDiseases), listedDiseases)).toEqual(savedArchive)
+  expect(formToArchive(archiveToFields(savedArchive, dictionaryDiseases), dictionaryDiseases)).toEqual(
+    savedArchive,
+  )
 })
 
 it.each([
@@ -53,21 +55,25 @@ it.each([
   [{ id: 'H1' }, true],
   [{ historyHave: '' }, true],
   [{ historyHave: '无', value: ['有'] }, false],
-])('reads whether the resident has a disease from the row %j', (row, isTicked) => {
+])('reads from the row %j whether the resident has the disease', (row, isTicked) => {
   const fields = archiveToFields({ basicInfoHistoryList: [{ historyName: '0202', ...row }] }, diseases)
   expect(fields[getDiseaseKeys('0202').tick]).toBe(isTicked)
 })
 
-it('removes a deselected disease from the history, and saves what the doctor entered', () => {
+it('saves a deselected disease as absent, and adds what the doctor has entered', () => {
   const fields = archiveToFields(storedArchive, diseases)
-  const hypertension = getDiseaseKeys('0202')
-  const other = getDiseaseKeys('0299')
-  expect(fields).toMatchObject({ [hypertension.tick]: true, [hypertension.date]: '2019-05-01' })
+  const hypertensionKeys = getDiseaseKeys('0202')
+  const otherDiseaseKeys = getDiseaseKeys('0299')
+  expect(fields).toMatchObject({ [hypertensionKeys.tick]: true, [hypertensionKeys.date]: '2019-05-01' })
   const savedArchive = formToArchive(
     {
       ...fields,
-      [hypertension.tick]: false,
-      ...{ [other.tick]: true, [other.name]: '痛风', [other.date]: '2020-01-01' },
+      [hypertensionKeys.tick]: false,
+      ...{
+        [otherDiseaseKeys.tick]: true,
+        [otherDiseaseKeys.name]: '痛风',
+        [otherDiseaseKeys.date]: '2020-01-01',
+      },
       [getEventKeys('0602', 0).name]: '骨折',
       [getRelativeKey('08')]: '0803,0804',
     },

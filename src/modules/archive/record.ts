@@ -34,7 +34,7 @@ export const baseInfoData = {
     'disability',
     'disabilityOther',
   ),
-  basicInfoHistoryList: [] as readonly HistoryRow[],
+  basicInfoHistoryList: [] as readonly MedicalHistoryRow[],
   basicFamilyDiseaseList: [] as readonly FamilyDiseaseRow[],
   ...createEmptyTexts('fatherOther', 'motherOther', 'brotherOther', 'childrenOther'),
   ...createEmptyTexts('familyhistoryfather', 'familyhistorymother'),
@@ -45,7 +45,7 @@ export const baseInfoData = {
   ...createEmptyTexts('toilet', 'poultryCorral'),
 }
 
-interface HistoryRow extends HistoryEntry {
+interface MedicalHistoryRow extends HistoryEntry {
   historyType?: string
   historyHave?: string | null
   descr?: string
@@ -68,8 +68,8 @@ export const getDictionaryDiseases = (): DictionaryDisease[] =>
   getDictionaryEntries('pre_illness').map(({ dictKey, dictValue }) => ({ code: dictKey, name: dictValue }))
 
 /**
- * Operations, injuries and transfusions have two lines each in the form. `key` holds the answer whether there were any,
- * and `code` marks their rows in the medical history.
+ * Operations, injuries and transfusions, each with two lines in the form. `key` stores whether there were any, and
+ * `code` identifies their rows in the medical history.
  */
 export const MEDICAL_EVENTS = [
   { key: 'preSurgery', options: 'presurgery', code: '0302', name: '手术' },
@@ -84,13 +84,13 @@ export const RELATIVES = [
   { code: '10', name: '子女', options: 'sfchildrenList', other: 'childrensOther' },
 ] as const
 
-/** Stored archives have either of these keys, so both are written. */
+/** Two keys for the same value. Stored archives have either of them, so both are written. */
 const KEY_SPELLINGS = [
   ['brothersOther', 'brotherOther'],
   ['childrensOther', 'childrenOther'],
 ] as const
 
-/** The form's keys for values from lists contain dots. They aren't stored. */
+/** Returns the form's keys for a disease. Keys with a dot aren't stored. */
 export const getDiseaseKeys = (code: string) => ({
   tick: `disease.${code}.have`,
   date: `disease.${code}.date`,
@@ -105,9 +105,10 @@ export const getRelativeKey = (code: string) => `relative.${code}`
 const EVENT_LINE_INDEXES = [0, 1] as const
 
 /**
- * Returns whether the disease's checkbox is ticked. Rows without an answer are read as in the rest of the application.
+ * Returns whether to tick the disease's checkbox. In rows without `historyHave`, an ID or a value means that the
+ * resident has the disease.
  */
-const isDiseaseTicked = (row: HistoryRow | undefined): boolean =>
+const isDiseaseTicked = (row: MedicalHistoryRow | undefined): boolean =>
   row !== undefined &&
   (row.historyHave === undefined || row.historyHave === null
     ? hasDisease([row], toText(row.historyName))
@@ -115,7 +116,7 @@ const isDiseaseTicked = (row: HistoryRow | undefined): boolean =>
 
 /** Adds a form field for each value in the archive's lists. */
 export function archiveToFields(record: StoredRecord, diseases: readonly DictionaryDisease[]): StoredRecord {
-  const history = toRecords<HistoryRow>(record.basicInfoHistoryList)
+  const history = toRecords<MedicalHistoryRow>(record.basicInfoHistoryList)
   const familyDiseases = toRecords<FamilyDiseaseRow>(record.basicFamilyDiseaseList)
   const fields: StoredRecord = {}
   for (const { code, name } of diseases) {
@@ -142,24 +143,24 @@ export function archiveToFields(record: StoredRecord, diseases: readonly Diction
 }
 
 /**
- * Writes the form fields back to the lists. Rows without a field are kept, such as a third operation or a disease that
- * the dictionary lacks.
+ * Writes the form fields back to the archive's lists. Rows without a field are kept, such as a third operation or a
+ * disease that the dictionary lacks.
  */
 export function formToArchive(
   fields: StoredRecord,
   diseases: readonly DictionaryDisease[],
-  /** The doctor has answered that there are no diseases. The stored rows are then marked as disabled. */
+  /** The doctor has answered that there are no diseases. This marks the rows of all diseases as disabled. */
   hasNoDiseases = false,
 ): StoredRecord {
   const record = Object.fromEntries(Object.entries(fields).filter(([key]) => !key.includes('.')))
-  const history = toRecords<HistoryRow>(record.basicInfoHistoryList)
+  const history = toRecords<MedicalHistoryRow>(record.basicInfoHistoryList)
   const familyDiseases = toRecords<FamilyDiseaseRow>(record.basicFamilyDiseaseList)
-  const formCodes: readonly string[] = [...diseases, ...MEDICAL_EVENTS].map(({ code }) => code)
+  const codesInForm: readonly string[] = [...diseases, ...MEDICAL_EVENTS].map(({ code }) => code)
 
-  const diseaseRows = diseases.flatMap(({ code, name }): HistoryRow[] => {
+  const diseaseRows = diseases.flatMap(({ code, name }): MedicalHistoryRow[] => {
     const keys = getDiseaseKeys(code)
     const isTicked = fields[keys.tick] === true
-    // Omits the stored rows of a deselected disease. Any row with an `id` would count as an existing disease.
+    // Drops the stored rows of a deselected disease, because any row with an `id` counts as an existing disease.
     const storedRows = isTicked ? history.filter(({ historyName }) => historyName === code) : []
     const shownRow = storedRows.at(-1)
     return [
@@ -179,7 +180,7 @@ export function formToArchive(
   })
   const eventRows = MEDICAL_EVENTS.flatMap(({ code }) => {
     const storedRows = history.filter(({ historyName }) => historyName === code)
-    const formRows = EVENT_LINE_INDEXES.map((line): HistoryRow => {
+    const formRows = EVENT_LINE_INDEXES.map((line): MedicalHistoryRow => {
       const keys = getEventKeys(code, line)
       const [descr, definiteDate] = [toText(fields[keys.name]), toText(fields[keys.date])]
       return {
@@ -200,7 +201,7 @@ export function formToArchive(
     basicInfoHistoryList: [
       ...diseaseRows,
       ...eventRows,
-      ...history.filter(({ historyName }) => !formCodes.includes(toText(historyName))),
+      ...history.filter(({ historyName }) => !codesInForm.includes(toText(historyName))),
     ],
     basicFamilyDiseaseList: [
       ...RELATIVES.map(({ code, name }) => ({

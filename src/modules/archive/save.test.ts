@@ -21,8 +21,11 @@ beforeEach(async () => {
 it('keeps values that the server assigned while the archive’s form was open', async () => {
   const copiedArchive = { ...archive, id: 'of another archive' }
   const { id } = await saveArchive({ read: {}, shown: {}, now: copiedArchive }, [], false)
-  const [created] = await findModel<{ data: string }>('profile', 'id = ?', [id])
-  expect(parseRecord(created!.data)).toMatchObject({ id: '', compeleteRate: expect.stringMatching(/^\d+$/) })
+  const [createdRow] = await findModel<{ data: string }>('profile', 'id = ?', [id])
+  expect(parseRecord(createdRow!.data)).toMatchObject({
+    id: '',
+    compeleteRate: expect.stringMatching(/^\d+$/),
+  })
 
   await addModel('profile', { id: 7, data: '{"id":1234567890123456789,"versionNo":2,"infoNum":"N7"}' })
   const edit = { id: 7, read: archive, shown: archive, now: { ...archive, phoneNum: '138' } }
@@ -137,7 +140,7 @@ it.each([
   },
 )
 
-it('keeps the values of the server’s household when the archive hasn’t changed', async () => {
+it('takes over the household that the server returns if the archive hasn’t changed', async () => {
   expect((await updateRecordsAfterSave(archive, [], archive)).done).toEqual(['已新建家庭档案'])
   const family = { houseNum: 'H1', headCertNum: LI.certNumId, familyPhone: '137', familyMemberList: [LI, {}] }
   const uploadResult = {

@@ -89,15 +89,17 @@ export async function updateRecordsAfterSave(
     ...(record.householderRel === 'y'
       ? [{ run: () => saveHouseholdOfHead(record, formerArchive), failureMessage: '新建家庭档案 出错啦' }]
       : []),
-    ...visitsToCreate.map((visit) => ({
+    ...visitsToCreate.map((visitKind) => ({
       run: async () =>
-        (await createFirstVisit(visit, record)) ? `已创建${DISEASES[visit].name}随访` : undefined,
-      failureMessage: `创建${DISEASES[visit].name}随访出错啦`,
+        (await createFirstVisit(visitKind, record)) ? `已创建${DISEASES[visitKind].name}随访` : undefined,
+      failureMessage: `创建${DISEASES[visitKind].name}随访出错啦`,
     })),
-    ...visitsToCancel.map((visit) => ({
+    ...visitsToCancel.map((visitKind) => ({
       run: async () =>
-        (await cancelFirstVisit(visit, record)) ? `已取消未填写的${DISEASES[visit].name}随访` : undefined,
-      failureMessage: `取消${DISEASES[visit].name}随访出错啦`,
+        (await cancelFirstVisit(visitKind, record))
+          ? `已取消未填写的${DISEASES[visitKind].name}随访`
+          : undefined,
+      failureMessage: `取消${DISEASES[visitKind].name}随访出错啦`,
     })),
   ]
   const successMessages: string[] = []

@@ -28,7 +28,7 @@ import type { MatchedResult, UploadKind } from '@/upload/types'
 import { getRegionLevels } from './addresses'
 import { MEDICAL_EVENTS } from './record'
 
-/** Returns whether a disease was entered. Rows that the server already has may lack a value. */
+/** Returns whether a row of the medical history has a value. Rows that the server already has count without one, too. */
 const hasContent = ({ id, value }: StoredRecord) =>
   isBlank(value) ? !isBlank(id) : (value as string | unknown[]).length > 0
 
@@ -39,7 +39,7 @@ const hasContent = ({ id, value }: StoredRecord) =>
 const isEmptyEvent = ({ id, historyName, descr, definiteDate }: StoredRecord) =>
   MEDICAL_EVENTS.some(({ code }) => code === historyName) && [id, descr, definiteDate].every(isBlank)
 
-/** Omits rows of the medical history in which nothing was entered. */
+/** Omits empty rows of the medical history, and adds the levels of the region if the server needs them. */
 function toItem(archive: StoredRecord): StoredRecord {
   const history = archive.basicInfoHistoryList
   return {
@@ -52,17 +52,17 @@ function toItem(archive: StoredRecord): StoredRecord {
 }
 
 /**
- * Saves the household that the server returns with an archive. If the stored one has a number, the next
+ * Saves the household that the server returns with an archive. If the stored household already has a number, the next
  * synchronisation updates it instead.
  */
-async function saveReturnedHousehold(headIdNumber: unknown, family: StoredRecord): Promise<void> {
+async function saveReturnedHousehold(headIdNumber: unknown, household: StoredRecord): Promise<void> {
   const rows = await sqlModel<{ id: number; houseNum: string }>(
     `SELECT id, houseNum FROM familyFile
      WHERE (${HOUSEHOLD_HEAD_CONDITION} OR ${HOUSEHOLD_MEMBER_CONDITION} OR houseNum = ?2) AND ${notDeletedCondition()}`,
-    [headIdNumber, family.houseNum],
+    [headIdNumber, household.houseNum],
   )
   if (rows.some(({ houseNum }) => houseNum)) return
-  await mergeRequestedRecords(businessTables.familyFile, [{ record: toFamilyFile(family), rows }])
+  await mergeRequestedRecords(businessTables.familyFile, [{ record: toFamilyFile(household), rows }])
 }
 
 /**
@@ -74,11 +74,11 @@ async function addArchiveNumber(tx: Tx, certNumId: unknown, infoNum: unknown) {
     `SELECT id, data FROM familyFile WHERE ${HOUSEHOLD_MEMBER_CONDITION} AND ${buildUnsentCondition(businessTables.familyFile)} AND ${notDeletedCondition()}`,
     [certNumId],
   )
-  const addNumberToRow = <Row extends StoredRecord>(
+  const addNumberToSingleMatch = <Row extends StoredRecord>(
     list: readonly Row[],
-    isOwnRow: (row: Row) => boolean,
+    isResidentsRow: (row: Row) => boolean,
   ) => {
-    const [matchingRow, ...otherMatches] = list.filter((row) => !row.infoNum && isOwnRow(row))
+    const [matchingRow, ...otherMatches] = list.filter((row) => !row.infoNum && isResidentsRow(row))
     return list.map((row) => (row === matchingRow && !otherMatches.length ? { ...row, infoNum } : row))
   }
   for (const { id, data } of rows) {
@@ -87,14 +87,17 @@ async function addArchiveNumber(tx: Tx, certNumId: unknown, infoNum: unknown) {
     const { familyMemberList, contractFormList } = household
     const numberedHousehold = {
       ...household,
-      familyMemberList: addNumberToRow(familyMemberList, (member) =>
+      familyMemberList: addNumberToSingleMatch(familyMemberList, (member) =>
         isSameIdNumber(member.certNumId, certNumId),
       ),
       contractFormList: contractFormList.map((contract) => {
         const membersByLine = mapLinesToMembers(contract.contractItemList, familyMemberList)
         const isResidentsLine = (line: ContractLine) =>
           isSameIdNumber(membersByLine.get(line)?.certNumId, certNumId)
-        return { ...contract, contractItemList: addNumberToRow(contract.contractItemList, isResidentsLine) }
+        return {
+          ...contract,
+          contractItemList: addNumberToSingleMatch(contract.contractItemList, isResidentsLine),
+        }
       }),
     }
     if (!isSameValue(numberedHousehold, household))
@@ -120,11 +123,11 @@ const isHeadOfHousehold = (
       isSameIdNumber(member.certNumId, headCertNum),
   )
 
-/** Runs one after the other, because two residents may return the same household. */
+/** Saves one household after another, because the server may return the same one with two archives. */
 async function saveReturnedHouseholds(results: readonly MatchedResult[]): Promise<string[]> {
   for (const { result, sent } of results) {
-    const { family: receivedFamily, infoNum } = getItemData(result)
-    const family = isRecord(receivedFamily) ? withLocalKeys('household', receivedFamily) : {}
+    const { family: receivedHousehold, infoNum } = getItemData(result)
+    const household = isRecord(receivedHousehold) ? withLocalKeys('household', receivedHousehold) : {}
     const { certNumId } = sent.form
     try {
       // The ID number may have been corrected since the archive was sent.
@@ -132,10 +135,10 @@ async function saveReturnedHouseholds(results: readonly MatchedResult[]): Promis
         sent.id,
       ])
       if (infoNum) await runInTransaction((tx) => addArchiveNumber(tx, currentArchive.certNumId, infoNum))
-      const headIdNumber = isHeadOfHousehold(family, certNumId, infoNum)
+      const headIdNumber = isHeadOfHousehold(household, certNumId, infoNum)
         ? currentArchive.certNumId
-        : family.headCertNum
-      if (family.houseNum) await saveReturnedHousehold(headIdNumber, family)
+        : household.headCertNum
+      if (household.houseNum) await saveReturnedHousehold(headIdNumber, household)
     } catch (error) {
       console.error('家庭档案保存失败', error)
     }

@@ -39,7 +39,7 @@ export interface FetchedCheckups {
   skipped: string[]
 }
 
-/** Returns undefined if the request failed. The doctor has then seen a message. */
+/** Returns undefined if the request failed. The doctor has already seen an error message then. */
 export async function fetchCheckups({ from, to, ip }: CheckupQuery): Promise<FetchedCheckups | undefined> {
   const reply = await fetchBodyCheck({ phyExamDateGe: from, phyExamDateLe: to, ip })
   if (reply === undefined) return undefined
@@ -47,7 +47,7 @@ export async function fetchCheckups({ from, to, ip }: CheckupQuery): Promise<Fet
   for (const result of toRecords(reply)) {
     const basicInfoVO = withLocalKeys('profile', parseRecord(result.basicInfoVO) ?? {})
     const certNumId = toText(basicInfoVO.certNumId)
-    // With another resident's archive, the check-up would overwrite the wrong one.
+    // Skips results with another resident's archive, because they would be saved for the wrong resident.
     const isSameResident = certNumId && isSameIdNumber(certNumId, result.certNumId || certNumId)
     if (isSameResident) fetchedCheckups.checkups.push({ ...result, certNumId, basicInfoVO })
     else fetchedCheckups.skipped.push(toText(basicInfoVO.residentName || result.residentName) || '未命名')

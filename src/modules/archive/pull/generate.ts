@@ -1,5 +1,4 @@
-/** Updates archives and creates visits from check-up results. */
-
+/** Creates or updates archives and visits from check-up results. */
 import { getCompeleteData } from '@/common/completeness'
 import { addMonths, parseDay, storedTimeToDay } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
@@ -36,7 +35,7 @@ import { readArchiveValues } from '@/visits/page/save-visit'
 import { mergeValuesIntoVisit } from '@/visits/page/second-visit'
 import { toVisitColumns } from '@/visits/stored-visits'
 import { type PulledCheckup, suffersFrom } from './checkups'
-import { type GeneratedKind, generatedKinds } from './visit-from-checkup'
+import { type GeneratedVisitKind, generatedVisitKinds } from './visit-from-checkup'
 
 const MONTHS_TO_NEXT_VISIT = 3
 
@@ -44,8 +43,8 @@ const getIdNumbers = (checkups: readonly PulledCheckup[]) => checkups.map(({ cer
 
 type StoredArchive = Pick<TableRow<'profile'>, 'id' | 'itemId' | 'certNumId'>
 
-/** If the ID number was corrected on this device, only the server identifier matches. */
-const isAboutResident = (
+/** Compares the server identifiers as well, because the ID number may have been corrected on this device. */
+const isSameResident = (
   { certNumId, basicInfoVO }: PulledCheckup,
   archive: { certNumId?: unknown; itemId?: unknown },
 ) =>
@@ -54,7 +53,7 @@ const isAboutResident = (
 
 /**
  * Merges the archives from the server into the stored ones, and marks them as unsent, so that they are uploaded with the
- * visits. Returns the check-ups of saved archives, with the archive's current ID number.
+ * visits. Returns the check-ups whose archives were saved, with the ID numbers in those archives.
  */
 async function saveArchives(
   checkups: readonly PulledCheckup[],
@@ -64,7 +63,7 @@ async function saveArchives(
     businessTables.profile,
     checkups.map((checkup) => ({
       record: toProfile(checkup.basicInfoVO),
-      rows: storedArchives.filter((row) => isAboutResident(checkup, row)),
+      rows: storedArchives.filter((row) => isSameResident(checkup, row)),
     })),
   )
   // Archives that can't be parsed stay unchanged.
@@ -75,38 +74,40 @@ async function saveArchives(
   await runInTransaction(async (tx) => {
     for (const { id, archive } of savedArchives) {
       const compeleteRate = getCompeleteData(archive, archiveCompletenessKeys)
-      const record = JSON.stringify({ ...archive, compeleteRate })
+      const newData = JSON.stringify({ ...archive, compeleteRate })
       await tx.editRow('profile', id, {
         uploadStatus: '未上传',
         lastTime: Date.now(),
         compeleteRate,
-        data: record,
+        data: newData,
       })
     }
   })
   if (savedArchives.length < mergedRows.length) $toast('有个人档案已损坏，无法更新')
   return checkups.flatMap((checkup) => {
     const savedArchive = savedArchives.find(({ archive }) =>
-      isAboutResident(checkup, { ...archive, itemId: archive.id }),
+      isSameResident(checkup, { ...archive, itemId: archive.id }),
     )
     return savedArchive ? { ...checkup, certNumId: toText(savedArchive.archive.certNumId) } : []
   })
 }
 
 /** Some servers send 0 for values that weren't measured. */
-const omitZero = (value: unknown) => (Number(value ?? 0) === 0 ? '' : value)
+const zeroToEmpty = (value: unknown) => (Number(value ?? 0) === 0 ? '' : value)
 
 /** Returns the values of a visit that come from the check-up. Missing measurements are empty. */
-function getCheckupValues({ measurements, drugs }: GeneratedKind, checkup: PulledCheckup): StoredRecord {
+function getCheckupValues({ measurements, drugs }: GeneratedVisitKind, checkup: PulledCheckup): StoredRecord {
   const drugEntries = toRecords(checkup.checkListMainDrugUseList)
   return {
-    ...Object.fromEntries(Object.entries(measurements).map(([key, name]) => [key, omitZero(checkup[name])])),
+    ...Object.fromEntries(
+      Object.entries(measurements).map(([key, name]) => [key, zeroToEmpty(checkup[name])]),
+    ),
     specPopClass: checkup.basicInfoVO.specPopClass ?? '',
     ...(drugEntries.length && { [drugs]: drugEntries.map(omitDrugIds) }),
   }
 }
 
-/** The measurements of a group must come from the same day. */
+/** Measurements of one group must come from the same day. */
 const MEASUREMENT_GROUPS = [
   ['systolicPress', 'diastolicPress'],
   ['fastingBloodGlucose', 'postprandialBloodGlucose'],
@@ -114,27 +115,29 @@ const MEASUREMENT_GROUPS = [
 ]
 
 /**
- * Returns the check-up's values for gaps in a visit of another day. Incomplete groups of measurements are only completed
- * if their stored values came from this check-up.
+ * Returns the check-up's values that fill gaps in a visit of another day. An incomplete group of measurements is only
+ * completed if its stored values are the same as in this check-up.
  */
 function getValuesForGaps(
   storedRecord: StoredRecord,
-  kind: GeneratedKind,
+  kind: GeneratedVisitKind,
   checkup: PulledCheckup,
 ): StoredRecord {
   const { measurements } = kind
   const checkupValues = getCheckupValues(kind, checkup)
   const canOverwrite = (key: string) =>
-    isEmptyFor.required(omitZero(storedRecord[key])) || isSameValue(storedRecord[key], checkupValues[key])
+    isEmptyFor.required(zeroToEmpty(storedRecord[key])) || isSameValue(storedRecord[key], checkupValues[key])
   const canOverwriteGroup = (key: string) => {
     const groupNames = MEASUREMENT_GROUPS.find((parts) => parts.includes(measurements[key] ?? '')) ?? []
-    const groupKeys = Object.keys(measurements).filter((one) => groupNames.includes(measurements[one] ?? ''))
+    const groupKeys = Object.keys(measurements).filter((visitKey) =>
+      groupNames.includes(measurements[visitKey] ?? ''),
+    )
     return [key, ...groupKeys].every(canOverwrite)
   }
   return Object.fromEntries(Object.entries(checkupValues).filter(([key]) => canOverwriteGroup(key)))
 }
 
-/** Identifiers of a drug entry belong to a single visit. */
+/** Omits the identifiers of a drug entry, because they belong to a single visit. */
 const omitDrugIds = ({ id, medicineId, followId, examNum, ...drug }: StoredRecord): StoredRecord => drug
 
 interface StoredVisit extends TableRow<'followUp'> {
@@ -148,18 +151,18 @@ interface VisitSource {
   visits: readonly StoredVisit[]
 }
 
-/** Creates a visit from the last one before it. The first visit starts from a blank one. */
-function createVisit(kind: GeneratedKind, { checkup, followupDate, visits }: VisitSource): StoredRecord {
+/** Creates a visit from the check-up and the resident's last visit before it. */
+function createVisit(kind: GeneratedVisitKind, { checkup, followupDate, visits }: VisitSource): StoredRecord {
   const { signBookData, userInfo } = useAppStore()
   const { residentName } = checkup.basicInfoVO
   const { name = '', doctorNo = '' } = userInfo.doctorInfo ?? {}
   const earlierVisits = visits.filter((visit) => storedTimeToDay(visit.followupDate) < followupDate)
-  // Missed visits have no findings, so one at which the resident was met is preferred.
+  // Prefers a visit at which the resident was met, because missed visits have no findings.
   const lastVisit =
     earlierVisits.find(({ data }) => wasResidentMet(parseRecord(data) ?? {})) ?? earlierVisits[0]
-  const record = parseRecord(lastVisit?.data)
-  const initialRecord = record
-    ? omitHistory({ record, day: storedTimeToDay(lastVisit?.followupDate) }, followupDate)
+  const lastRecord = parseRecord(lastVisit?.data)
+  const initialRecord = lastRecord
+    ? omitHistory({ record: lastRecord, day: storedTimeToDay(lastVisit?.followupDate) }, followupDate)
     : {
         ...kind.blank,
         certNumId: checkup.certNumId,
@@ -167,7 +170,7 @@ function createVisit(kind: GeneratedKind, { checkup, followupDate, visits }: Vis
         flupDoc: name,
         flupDocId: doctorNo,
       }
-  // The copied `checkDate` belongs to `glyHemo`. Without that value, the date of the new visit replaces it.
+  // `checkDate` is the date of `glyHemo`. Without that value, it becomes the date of the new visit.
   const needsCheckDate = !isBlank(initialRecord.checkDate) && isEmptyFor.required(initialRecord.glyHemo)
   return {
     ...initialRecord,
@@ -179,7 +182,7 @@ function createVisit(kind: GeneratedKind, { checkup, followupDate, visits }: Vis
   }
 }
 
-async function generateVisit(tx: Tx, kind: GeneratedKind, source: VisitSource): Promise<void> {
+async function generateVisit(tx: Tx, kind: GeneratedVisitKind, source: VisitSource): Promise<void> {
   const { checkup, followupDate, visits } = source
   const sameDayVisit = visits.find((visit) => storedTimeToDay(visit.followupDate) === followupDate)
   const storedRecord = sameDayVisit && parseRecord(sameDayVisit.data)
@@ -189,7 +192,7 @@ async function generateVisit(tx: Tx, kind: GeneratedKind, source: VisitSource): 
   const checkupValues = fillsOnlyGaps
     ? getValuesForGaps(storedRecord, kind, checkup)
     : getCheckupValues(kind, checkup)
-  // Entered values stay where the check-up has none.
+  // Where the check-up has no value, the visit keeps the entered one.
   const record: StoredRecord = storedRecord
     ? mergeValuesIntoVisit(storedRecord, checkupValues, [kind.drugs])
     : createVisit(kind, source)
@@ -200,7 +203,7 @@ async function generateVisit(tx: Tx, kind: GeneratedKind, source: VisitSource): 
     record.followupMeth = VISIT_AT_CLINIC_CODE
   const isNewValue = (key: string) =>
     !isBlank(checkupValues[key]) && toText(checkupValues[key]) !== toText(storedRecord?.[key])
-  // A class that the doctor has chosen isn't recalculated.
+  // A class that only the doctor can select isn't recalculated, such as an adverse reaction.
   const isClassFromDoctor = storedRecord && !isClassDerived(storedRecord)
   if (kind.classedBy.some(isNewValue) && !isClassFromDoctor)
     record.followupClass = kind.classOf(record, useAppStore().setOptions) ?? record.followupClass
@@ -220,9 +223,9 @@ async function generateVisit(tx: Tx, kind: GeneratedKind, source: VisitSource): 
   }
 }
 
-/** Writes all visits of a kind, or none if one fails. Returns the check-ups that were used. */
+/** Saves the visits for all check-ups, or none if one fails. Skips check-ups without a date, and returns the others. */
 const generateVisits = (
-  kind: GeneratedKind,
+  kind: GeneratedVisitKind,
   checkups: readonly PulledCheckup[],
   day: string,
 ): Promise<PulledCheckup[]> =>
@@ -279,14 +282,14 @@ export async function generateFromCheckups(
   const runStep = async (
     saveRecords: () => Promise<readonly PulledCheckup[]>,
     step: Omit<GenerationStep, 'certNumIds'>,
-    failure: string,
+    failureMessage: string,
   ) => {
     try {
       const certNumIds = (await saveRecords()).map(({ basicInfoVO }) => toText(basicInfoVO.certNumId))
       if (certNumIds.length) onStepDone({ ...step, certNumIds })
     } catch (error) {
-      console.error(failure, error)
-      $toast(failure)
+      console.error(failureMessage, error)
+      $toast(failureMessage)
     }
   }
   await runStep(
@@ -300,7 +303,7 @@ export async function generateFromCheckups(
     { step: '1.更新个档', status: '已更新个档' },
     '保存新建的个档失败了',
   )
-  for (const kind of generatedKinds) {
+  for (const kind of generatedVisitKinds) {
     const checkupsWithDisease = checkups.filter((checkup) => suffersFrom(checkup, kind.disease))
     if (!checkupsWithDisease.length) continue
     await runStep(

@@ -8,11 +8,11 @@ import { installTestPlatform, type TestFeedback } from '@/platform/testing'
 import { useAppStore } from '@/store/app'
 import { fetchCheckups, type PulledCheckup } from './checkups'
 import { generateFromCheckups } from './generate'
-import { parseResidentParts, saveResidentPart } from './resident-parts'
+import { parsePulledRecords, savePulledRecord } from './resident-parts'
 
 const certNumId = '33010619610914002X'
 const itemId = '1734567890123456789'
-const day = Date.UTC(2026, 4, 1)
+const checkupTime = Date.UTC(2026, 4, 1)
 
 let feedback: TestFeedback
 
@@ -34,7 +34,7 @@ const readRows = async (table: 'profile' | 'followUp') =>
     }),
   )
 
-/** Simulates an error when the next row is inserted. */
+/** Simulates an error when the next row is inserted into the table. */
 function failNextInsert(table: string) {
   const { run } = platform.sqlite
   const spy = vi.spyOn(platform.sqlite, 'run').mockImplementation((name, sql, values) => {
@@ -44,49 +44,50 @@ function failNextInsert(table: string) {
   })
 }
 
-const visit = { id: itemId, certNumId, followupDate: '2026-05-01', hyptensSymptoms: '1' }
-const parsePart = (type: number, name: string, form: object) =>
-  parseResidentParts([{ code: 200, msg: '查询成功', body: { type, [name]: form } }, null])[0]!
-const createVisitPart = () => parsePart(2, 'hyptensFollowUpVO', visit)
-const createArchivePart = () => parsePart(1, 'basicInfoVO', { id: itemId, certNumId, residentName: '王秀英' })
+const serverVisit = { id: itemId, certNumId, followupDate: '2026-05-01', hyptensSymptoms: '1' }
+const parsePulledRecord = (type: number, name: string, form: object) =>
+  parsePulledRecords([{ code: 200, msg: '查询成功', body: { type, [name]: form } }, null])[0]!
+const createPulledVisit = () => parsePulledRecord(2, 'hyptensFollowUpVO', serverVisit)
+const createPulledArchive = () =>
+  parsePulledRecord(1, 'basicInfoVO', { id: itemId, certNumId, residentName: '王秀英' })
 
 it.each([
   {
     what: 'a visit on the same day',
-    part: createVisitPart,
+    createRecord: createPulledVisit,
     table: 'followUp',
-    storedRow: { type: 1, certNumId: certNumId.toLowerCase(), followupDate: day },
+    storedRow: { type: 1, certNumId: certNumId.toLowerCase(), followupDate: checkupTime },
     question: '已有 2026-05-01 的随访，是否覆盖',
   },
   {
     what: 'the same visit with another date',
-    part: createVisitPart,
+    createRecord: createPulledVisit,
     table: 'followUp',
     storedRow: { type: 1, certNumId, followupDate: 1, itemId },
     question: '已有 2026-05-01 的随访，是否覆盖',
   },
   {
     what: 'the resident’s archive',
-    part: createArchivePart,
+    createRecord: createPulledArchive,
     table: 'profile',
     storedRow: { certNumId: certNumId.toLowerCase() },
     question: '已有个档，是否覆盖',
   },
 ] as const)(
   'asks before it replaces $what, and keeps the stored row if saving fails',
-  async ({ part, table, storedRow, question }) => {
+  async ({ createRecord, table, storedRow, question }) => {
     await addModel(table, { ...storedRow, id: 5, uploadStatus: '已上传', data: '{"photo":"data:a"}' })
     feedback.answers.push(false)
-    expect(await saveResidentPart(part())).toBe(false)
+    expect(await savePulledRecord(createRecord())).toBe(false)
     expect(feedback.questions.map(({ content }) => content)).toEqual([question])
 
     failNextInsert(table)
     feedback.answers.push(true)
-    expect(await saveResidentPart(part())).toBe(false)
+    expect(await savePulledRecord(createRecord())).toBe(false)
     expect(await readRows(table)).toMatchObject([{ id: 5 }])
 
     feedback.answers.push(true)
-    expect(await saveResidentPart(part())).toBe(true)
+    expect(await savePulledRecord(createRecord())).toBe(true)
     expect(await readRows(table)).toMatchObject([
       { id: 5, uploadStatus: '已上传', data: { id: itemId, photo: 'data:a' } },
     ])
@@ -100,7 +101,9 @@ it('merges the server’s archive with unsent changes, and leaves other resident
     { id: 6, certNumId: '1', itemId: '', uploadStatus: '未上传', data: '{}' },
   ])
   feedback.answers.push(true)
-  await saveResidentPart(parsePart(1, 'basicInfoVO', { id: '', certNumId, phoneNum: '138', nation: '01' }))
+  await savePulledRecord(
+    parsePulledRecord(1, 'basicInfoVO', { id: '', certNumId, phoneNum: '138', nation: '01' }),
+  )
   expect(feedback.toasts).toEqual(['档案插入成功，本机未上传的修改已保留'])
   expect(await readRows('profile')).toMatchObject([
     { id: 5, data: { ...editedArchive, nation: '01' } },
@@ -109,16 +112,16 @@ it('merges the server’s archive with unsent changes, and leaves other resident
 })
 
 it('recognises the kind of each record, and shows which ones can be saved', async () => {
-  const parts = parseResidentParts([
-    { code: 200, body: { type: 3, diabatesFollowUpVO: { ...visit, followupDate: '2024-5-3' } } },
+  const pulledRecords = parsePulledRecords([
+    { code: 200, body: { type: 3, diabatesFollowUpVO: { ...serverVisit, followupDate: '2024-5-3' } } },
     { code: 404, msg: '没有个人档案', body: { type: 1 } },
     { code: 200 },
   ])
-  expect(parts).toMatchObject([
+  expect(pulledRecords).toMatchObject([
     { name: '档案', isThere: false, msg: '没有个人档案' },
     { name: '糖尿病', isThere: true },
   ])
-  expect(await saveResidentPart(parts[1]!)).toBe(true)
+  expect(await savePulledRecord(pulledRecords[1]!)).toBe(true)
   expect(feedback.toasts).toEqual(['糖尿病插入成功'])
   expect(await readRows('followUp')).toMatchObject([
     { type: 2, followupDate: new Date(2024, 4, 3).getTime() },
@@ -149,7 +152,7 @@ async function generate(checkups: PulledCheckup[], selectedDay = ''): Promise<st
 
 const lastVisitValues = { hyptensSymptoms: '3', systolicPress: '120', photo: 'data:a', flupDoc: '李医生' }
 const arrangements = { followupMeth: '3', nextFlupDate: '2026-05-15' }
-/** Must not be copied into the next visit. */
+/** Values that must not be copied into the next visit. */
 const findings = {
   ...{ reasonRef: '头痛', otherSigns: '眼底出血', checkDate: '2026-03-20' },
   ...{ waistline: '92', inputter: '王医生' },
@@ -163,7 +166,7 @@ it.each([
   },
   {
     what: 'copies the last visit without its findings',
-    storedColumns: { followupDate: day - 30 * 86_400_000 },
+    storedColumns: { followupDate: checkupTime - 30 * 86_400_000 },
     rows: [
       { id: 5, uploadStatus: '已上传' },
       {
@@ -180,12 +183,12 @@ it.each([
   },
   {
     what: 'copies nothing from a later visit',
-    storedColumns: { followupDate: day + 14 * 86_400_000 },
+    storedColumns: { followupDate: checkupTime + 14 * 86_400_000 },
     rows: [{ id: 5, uploadStatus: '已上传' }, { data: { flupDoc: '周明慧', hyptensSymptoms: '' } }],
   },
   {
     what: 'updates only the measurements of a visit on the same day',
-    storedColumns: { followupDate: day, syncOrphanRevertedToNotUploadedAt: 1 },
+    storedColumns: { followupDate: checkupTime, syncOrphanRevertedToNotUploadedAt: 1 },
     rows: [
       {
         ...{ id: 5, itemId, uploadStatus: '未上传', syncOrphanRevertedToNotUploadedAt: -1 },
@@ -220,8 +223,8 @@ it.each([
 })
 
 it.each([
-  ['on an earlier day', day - 30 * 86_400_000],
-  ['on the same day', day],
+  ['on an earlier day', checkupTime - 30 * 86_400_000],
+  ['on the same day', checkupTime],
 ])('clears the reasons for a missed visit %s, and recalculates the class', async (_, followupDate) => {
   useAppStore().toSetOptions({ followupClass: { value: true, systolicPress: 140, systolicPress1: 150 } })
   const missedVisitValues = { visitEffect: '2', noVisitReason: '1', nextFlupDate: '2026-05-08' }
@@ -239,7 +242,13 @@ it.each([
 ])('keeps the class that the doctor selected $what', async ({ what, ...selectedValues }) => {
   useAppStore().toSetOptions({ followupClass: { value: true, systolicPress: 160, systolicPress1: 160 } })
   const data = { certNumId, diastolicPress: '90', ...selectedValues }
-  await addModel('followUp', { id: 5, type: 1, certNumId, followupDate: day, data: JSON.stringify(data) })
+  await addModel('followUp', {
+    id: 5,
+    type: 1,
+    certNumId,
+    followupDate: checkupTime,
+    data: JSON.stringify(data),
+  })
   await generate([createCheckup()])
   const { followupClass } = selectedValues
   expect(await readRows('followUp')).toMatchObject([{ data: { systolicPress: '150', followupClass } }])
@@ -250,7 +259,7 @@ it('only fills gaps of a visit with results from another day', async () => {
   const storedValues = { systolicPress: '158', diastolicPress: '', followupClass: '1', followupMeth: '3' }
   const data = { certNumId, ...storedValues, hyptensFollowUpCurdrugstatList: drugs }
   const storedData = JSON.stringify({ ...data, height: 0, weight: '' })
-  await addModel('followUp', { id: 5, type: 1, certNumId, followupDate: day, data: storedData })
+  await addModel('followUp', { id: 5, type: 1, certNumId, followupDate: checkupTime, data: storedData })
   const checkListMainDrugUseList = [{ drugName: '缬沙坦' }]
   await generate([createCheckup({ followupDate: '2026-04-20', checkListMainDrugUseList })], '2026-05-01')
   expect(await readRows('followUp')).toMatchObject([
@@ -264,7 +273,7 @@ it('adds later glucose results with their class, but never combines those of two
   const { basicInfoVO } = createCheckup()
   const results = { basicInfoVO: { ...basicInfoVO, ...diabetesHistory } }
   const lastVisit = { certNumId, followupClass: '1', glyHemo: '', checkDate: '2026-03-20' }
-  const row = { type: 2, certNumId, followupDate: day - 30 * 86_400_000 }
+  const row = { type: 2, certNumId, followupDate: checkupTime - 30 * 86_400_000 }
   await addModel('followUp', { ...row, id: 5, data: JSON.stringify(lastVisit) })
   const generateLatestVisit = async (values: object) => {
     await generate([createCheckup({ ...results, followupDate: '2026-04-20', ...values })], '2026-05-01')
@@ -289,7 +298,7 @@ it('adds later glucose results with their class, but never combines those of two
 
 it('stores the next visit with the resident’s current name and grid', async () => {
   const lastVisit = { certNumId, residentName: '王秀', divisionId: 'g0' }
-  const row = { ...lastVisit, type: 1, followupDate: day - 30 * 86_400_000, uploadStatus: '已上传' }
+  const row = { ...lastVisit, type: 1, followupDate: checkupTime - 30 * 86_400_000, uploadStatus: '已上传' }
   await addModel('followUp', { ...row, id: 5, data: JSON.stringify(lastVisit) })
   await generate([createCheckup()])
   const currentValues = { residentName: '王秀英', divisionId: 'g1' }
@@ -318,7 +327,7 @@ it('stores archive and visits under an ID number that was corrected on this devi
   expect(await readRows('followUp')).toMatchObject([correctedIdentity])
 })
 
-it('leaves an unreadable archive unchanged, and doesn’t report it as updated', async () => {
+it('leaves a damaged archive unchanged, and doesn’t report it as updated', async () => {
   const damagedRow = { id: 5, certNumId, uploadStatus: '未上传', data: '{"residentName":"王秀' }
   await addModel('profile', damagedRow)
   expect(await generate([createCheckup()])).toEqual(['2.新建/更新高血压'])

@@ -17,16 +17,16 @@ import { toFollowUp, toProfile } from '@/sync/download/to-rows'
 import { mergeRequestedRecords } from '@/sync/merge/merge-rows'
 import type { ServerRow, SyncedTable } from '@/sync/merge/types'
 
-const PART_TYPES = {
+const RECORD_TYPES = {
   1: { name: '档案', form: 'basicInfoVO', kind: 'profile' },
   2: { name: '高血压', form: 'hyptensFollowUpVO', kind: 'hypertension' },
   3: { name: '糖尿病', form: 'diabatesFollowUpVO', kind: 'diabetes' },
 } as const
 
-type PartType = keyof typeof PART_TYPES
+type RecordType = keyof typeof RECORD_TYPES
 
-export interface ResidentPart {
-  type: PartType
+export interface PulledRecord {
+  type: RecordType
   name: string
   form: StoredRecord
   /** Whether the server has this record. */
@@ -34,17 +34,17 @@ export interface ResidentPart {
   msg: string
 }
 
-/** Returns one part per type, in the order of display. If the reply has several of a type, the last one counts. */
-export function parseResidentParts(reply: unknown): ResidentPart[] {
-  const parts = toRecords(reply).flatMap(({ code, msg, body }): ResidentPart[] => {
+/** Returns one record of each type, in the order of display. If the reply has several of a type, the last one counts. */
+export function parsePulledRecords(reply: unknown): PulledRecord[] {
+  const records = toRecords(reply).flatMap(({ code, msg, body }): PulledRecord[] => {
     const type = isRecord(body) ? Number(body.type) : 0
-    if (!isRecord(body) || !(type in PART_TYPES)) return []
-    const { name, form, kind } = PART_TYPES[type as PartType]
+    if (!isRecord(body) || !(type in RECORD_TYPES)) return []
+    const { name, form, kind } = RECORD_TYPES[type as RecordType]
     const record = parseRecord(body[form])
     const isThere = String(code) === '200' && record !== undefined
     return [
       {
-        type: type as PartType,
+        type: type as RecordType,
         name,
         form: withLocalKeys(kind, record ?? {}),
         isThere,
@@ -52,11 +52,11 @@ export function parseResidentParts(reply: unknown): ResidentPart[] {
       },
     ]
   })
-  const byType = new Map(parts.map((part) => [part.type, part]))
-  return [...byType.values()].sort((one, other) => one.type - other.type)
+  const recordsByType = new Map(records.map((record) => [record.type, record]))
+  return [...recordsByType.values()].sort((one, other) => one.type - other.type)
 }
 
-interface PulledRecord {
+interface SaveOptions {
   entry: SyncedTable
   record: ServerRow
   /** SQL condition for rows that may already contain this record. */
@@ -67,7 +67,7 @@ interface PulledRecord {
   failed: string
 }
 
-/** Asks before stored rows are updated. Unsent changes are kept. Returns whether the record was saved. */
+/** Asks the doctor before it updates a stored row. Unsent changes are kept. Returns whether the record was saved. */
 async function confirmAndSave({
   entry,
   record,
@@ -76,7 +76,7 @@ async function confirmAndSave({
   question,
   done,
   failed,
-}: PulledRecord): Promise<boolean> {
+}: SaveOptions): Promise<boolean> {
   let rows: { id: number; itemId: unknown }[]
   try {
     rows = await findModel(entry.table, `(${where}) AND ${notDeletedCondition()} ORDER BY id DESC`, values)
@@ -124,12 +124,12 @@ async function savePulledVisit(
     $toast('随访日期无效，无法保存')
     return false
   }
-  const withArchiveValues = await createArchiveCompleter([form])
+  const addArchiveValues = await createArchiveCompleter([form])
   const visitDay = dayjs(followupDate)
   return confirmAndSave({
     entry: businessTables.followUp,
     record: {
-      ...withArchiveValues(toFollowUp(kind))(form),
+      ...addArchiveValues(toFollowUp(kind))(form),
       followupDate,
       nextFlupDate: isBlank(nextFlupDate) ? '' : (parseTime(nextFlupDate, 'local') ?? null),
     },
@@ -147,8 +147,8 @@ async function savePulledVisit(
   })
 }
 
-/** Returns whether the record was saved. The doctor is asked before it updates a stored one, and sees any error. */
-export function saveResidentPart({ type, name, form }: ResidentPart): Promise<boolean> {
-  const { kind } = PART_TYPES[type]
+/** Saves the record on this device. Returns false if the doctor declines, or if an error was shown. */
+export function savePulledRecord({ type, name, form }: PulledRecord): Promise<boolean> {
+  const { kind } = RECORD_TYPES[type]
   return kind === 'profile' ? savePulledArchive(form) : savePulledVisit(name, kind, form)
 }

@@ -8,7 +8,7 @@ import type { StoredRecord } from '@/records/stored'
 import { classifyByGlucose, classifyByPressure } from '@/visits/form/classes'
 import { REFERRAL_KEYS } from '@/visits/form/codes'
 
-export interface GeneratedKind {
+export interface GeneratedVisitKind {
   type: 1 | 2
   disease: string
   /** The values with which a resident's first visit starts. */
@@ -21,7 +21,7 @@ export interface GeneratedKind {
   classedBy: readonly string[]
   classOf: (visit: StoredRecord, settings: SetOptions) => string | undefined
   /**
-   * Keys that aren't copied from the last visit: identifiers, signature, measurements, findings and referral. The new
+   * Keys that aren't copied from the last visit, such as identifiers, signatures, measurements and findings. The new
    * visit may be uploaded before a doctor has checked them.
    */
   uncopiedKeys: readonly string[]
@@ -29,11 +29,12 @@ export interface GeneratedKind {
   done: string
 }
 
-const IDENTITY_KEYS = ['id', 'visitId', 'examNum', 'inputter', 'inputterId', 'photo']
+const SINGLE_VISIT_KEYS = ['id', 'visitId', 'examNum', 'inputter', 'inputterId', 'photo']
 
 const omitKeys = (blank: StoredRecord, ...keys: string[]): StoredRecord =>
   Object.fromEntries(Object.entries(blank).filter(([key]) => !keys.includes(key)))
 
+/** Empty fields that the blank visits of the forms lack. */
 const additionalFields = createEmptyTexts(
   'id',
   'removeMedicineRecordIds',
@@ -43,7 +44,7 @@ const additionalFields = createEmptyTexts(
   'visitUnit',
 )
 
-export const generatedKinds: readonly GeneratedKind[] = [
+export const generatedVisitKinds: readonly GeneratedVisitKind[] = [
   {
     type: recordKinds.hypertension.type,
     disease: recordKinds.hypertension.disease.code,
@@ -83,7 +84,7 @@ export const generatedKinds: readonly GeneratedKind[] = [
     classedBy: ['systolicPress', 'diastolicPress'],
     classOf: (visit, settings) => classifyByPressure(visit, settings),
     uncopiedKeys: [
-      ...IDENTITY_KEYS,
+      ...SINGLE_VISIT_KEYS,
       ...REFERRAL_KEYS,
       'residentSigna',
       'systolicPress',
@@ -151,7 +152,7 @@ export const generatedKinds: readonly GeneratedKind[] = [
     classedBy: ['fasBdGluMg'],
     classOf: classifyByGlucose,
     uncopiedKeys: [
-      ...IDENTITY_KEYS,
+      ...SINGLE_VISIT_KEYS,
       ...REFERRAL_KEYS,
       'residentSignaImg',
       'fasBdGluMg',
