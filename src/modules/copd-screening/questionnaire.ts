@@ -45,7 +45,7 @@ const DEFAULT_QUESTIONNAIRE: Questionnaire = {
   bands: [{ from: 16, text: EXAMINATION_ADVICE }],
 }
 
-/** Some servers send the question on the body mass index without options. It gets the default ones. */
+/** Adds the default options to the question on the body mass index, which some servers send without any. */
 function parseServerQuestion(serverQuestion: ServerQuestion, position: number): Question {
   const question = toQuestion({
     ...serverQuestion,

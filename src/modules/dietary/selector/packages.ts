@@ -1,12 +1,12 @@
-/** Packages combine several products. The platform sells some, and doctors can edit these or create their own. */
+/** Packages combine several products. The platform sells some. Doctors can edit these or create custom ones. */
 import { generateLocalRowId } from '@/common/row-id'
 import { toText } from '@/common/values'
 import { type PackagePart, type Product, parseProductDescription } from './catalogue'
 
 export const isPackage = ({ content }: Pick<Product, 'content'>): boolean => content.includes('+')
 
-const OWN_PACKAGE_ID_PREFIX = 'custom_'
-export const isOwnPackage = (id: unknown): boolean => toText(id).startsWith(OWN_PACKAGE_ID_PREFIX)
+const CUSTOM_ID_PREFIX = 'custom_'
+export const isCustomPackage = (id: unknown): boolean => toText(id).startsWith(CUSTOM_ID_PREFIX)
 
 export const toPart = (product: Product): PackagePart => {
   const { id, content, unique_code, diseaseType, diseaseName } = product
@@ -25,10 +25,7 @@ export const changePartCount = (
 ): PackagePart[] =>
   parts.map((part) => (part.name === name ? { ...part, count: Math.max(0, part.count + difference) } : part))
 
-/**
- * Reads the parts from the package's name, unless the doctor has changed them. "决明子茶x2+山楂荷叶茶" contains two of the first
- * product.
- */
+/** Reads unedited parts from the package's name: "决明子茶x2+山楂荷叶茶" contains two of the first product. */
 export function getPackageParts(
   { content, composition }: Product,
   products: readonly Product[],
@@ -55,8 +52,8 @@ const joinRepeatedNames = (parts: readonly PackagePart[]): string =>
   parts.flatMap(({ name, count }) => Array<string>(count).fill(name)).join('+')
 
 /**
- * Creates a new package, or an edited copy of `original`. It exists until the form is closed, because records store only
- * its parts.
+ * Creates a custom package, or an edited copy of `original`. It exists until the form is closed, because records store
+ * only its parts.
  */
 export function createPackage(editedParts: readonly PackagePart[], original: Partial<Product>): Product {
   const parts = editedParts.filter(({ count }) => count > 0)
@@ -69,7 +66,7 @@ export function createPackage(editedParts: readonly PackagePart[], original: Par
     image: '',
     description: '',
     ...original,
-    id: `${OWN_PACKAGE_ID_PREFIX}${generateLocalRowId()}`,
+    id: `${CUSTOM_ID_PREFIX}${generateLocalRowId()}`,
     content,
     words: `${original.words ?? original.cate_name ?? ''} ${content}`.toLowerCase(),
     composition: parts,

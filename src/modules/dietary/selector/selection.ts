@@ -65,7 +65,7 @@ function toCareItem(item: Partial<SelectedProduct>, count: number): CareItem {
   }
 }
 
-/** Splits the doctor's own packages into their parts, and adds up the counts of products that were selected twice. */
+/** Splits custom packages into their parts, and adds up the counts of products that were selected twice. */
 export function toStoredProducts(selectedProducts: readonly SelectedProduct[]): CareItem[] {
   const items = selectedProducts.flatMap((item) =>
     item.composition

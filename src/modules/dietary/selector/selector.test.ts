@@ -31,14 +31,14 @@ it('merges the parts of an edited package with the same products selected alone'
   const editedParts = changePartCount(changePartCount(parts, '薏米粉 A', 1), '无名', -1)
   // The removed part stays, so that the doctor can add it again.
   expect(editedParts.map(({ count }) => count)).toEqual([2, 2, 0])
-  const ownPackage = createPackage(editedParts, teaAndRice!)
-  expect(ownPackage.content).toBe('决明子茶x2+薏米粉 Ax2')
-  const selectedProducts = addProduct(addProduct(addProduct([], tea!), ownPackage), ownPackage)
+  const customPackage = createPackage(editedParts, teaAndRice!)
+  expect(customPackage.content).toBe('决明子茶x2+薏米粉 Ax2')
+  const selectedProducts = addProduct(addProduct(addProduct([], tea!), customPackage), customPackage)
   expect(toStoredProducts(selectedProducts).map(({ id, count }) => [id, count])).toEqual([
     [1, 5],
     [2, 4],
   ])
-  expect(decrementProduct(decrementProduct(selectedProducts, ownPackage), ownPackage)[1]?.count).toBe(1)
+  expect(decrementProduct(decrementProduct(selectedProducts, customPackage), customPackage)[1]?.count).toBe(1)
 })
 
 it('treats two of one product as a package', () =>
