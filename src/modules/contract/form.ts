@@ -24,14 +24,14 @@ const updateEndDate = createEndDateHandler((form) => {
 function getServiceOptions({ record, state }: Form): OptionItem[] {
   const names = getServiceNames()
   const offeredNumbers = getOfferedServiceItems(record.residentType).map(({ serNo }) => serNo)
-  const numbers = [offeredNumbers, state.servicesBefore, record.serverPackage].join()
-  return splitFamilySigningServiceNumbers(numbers).flatMap((value) => {
+  const serviceNumbers = [offeredNumbers, state.servicesBefore, record.serverPackage].join()
+  return splitFamilySigningServiceNumbers(serviceNumbers).flatMap((value) => {
     const text = names.get(value)
     return text === undefined ? [] : { value, text }
   })
 }
 
-const storeFormerServices: FieldHandler = ({ state }, _now, formerValues) => {
+const collectFormerServices: FieldHandler = ({ state }, _now, formerValues) => {
   state.servicesBefore = [state.servicesBefore, formerValues?.serverPackage].join()
 }
 
@@ -43,7 +43,7 @@ export function chooseOfferedItems(form: Form): void {
   form.fill({ serverPackage: [...new Set([...selectedNumbers, ...offeredNumbers])].join(',') })
 }
 
-export const createContractForm = (page: {
+export const createContractForm = (handlers: {
   onResidentSelected: (resident: Resident) => void
   onNameTyped: (name: string) => void
   onNumberTyped: (certNumId: string) => void
@@ -63,8 +63,8 @@ export const createContractForm = (page: {
           marked: true,
           settle: (_form, residentOrName) =>
             typeof residentOrName === 'object'
-              ? page.onResidentSelected(residentOrName)
-              : page.onNameTyped(residentOrName),
+              ? handlers.onResidentSelected(residentOrName)
+              : handlers.onNameTyped(residentOrName),
         },
         {
           kind: 'resident',
@@ -76,10 +76,10 @@ export const createContractForm = (page: {
           async settle(form, residentOrNumber) {
             if (typeof residentOrNumber === 'string') {
               form.fill({ certNumId: normalizeAndCheckIdNumber(residentOrNumber) })
-              return page.onNumberTyped(residentOrNumber)
+              return handlers.onNumberTyped(residentOrNumber)
             }
             if (await confirmIdNumberOwner(form.record.residentName, residentOrNumber))
-              return page.onResidentSelected(residentOrNumber)
+              return handlers.onResidentSelected(residentOrNumber)
             form.fill({ certNumId: '' })
             return false
           },
@@ -126,11 +126,11 @@ export const createContractForm = (page: {
           options: getServiceOptions,
           marked: true,
           wide: true,
-          on: { change: combineHandlers([storeFormerServices, page.onServicesChanged]) },
+          on: { change: combineHandlers([collectFormerServices, handlers.onServicesChanged]) },
           link: {
             label: '重新自选',
             show: { setting: 'personSignSelfServicePackage' },
-            run: page.openServices,
+            run: handlers.openServices,
           },
         },
       ],

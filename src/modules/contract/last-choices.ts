@@ -1,4 +1,4 @@
-/** Remembers the last selected team and doctor, to suggest them for the next contract. */
+/** Stores the last selected team and doctor, to suggest them for the next contract. */
 import { toText } from '@/common/values'
 import { findDoctorTeam, isDoctorGone } from '@/contracts/teams'
 import type { Form } from '@/forms/types'
@@ -6,14 +6,14 @@ import { platform } from '@/platform'
 import { parseRecord, type StoredRecord } from '@/records/stored'
 import type { ChoiceStorageKey } from '@/store/choices'
 
-const TEAM_KEY = 'lastSelectedSigningTeam' satisfies ChoiceStorageKey
-export const DOCTOR_KEY = 'lastSelectedSigningDoctor'
+const LAST_TEAM_KEY = 'lastSelectedSigningTeam' satisfies ChoiceStorageKey
+export const LAST_DOCTOR_KEY = 'lastSelectedSigningDoctor'
 
-const readLastTeam = (): StoredRecord => parseRecord(platform.storage.get(TEAM_KEY)) ?? {}
+const readLastTeam = (): StoredRecord => parseRecord(platform.storage.get(LAST_TEAM_KEY)) ?? {}
 
-/** Returns an empty record if the doctor has left. */
+/** Returns an empty record if no doctor is stored, or if the doctor has left. */
 export function readLastDoctor(): StoredRecord {
-  const doctor = parseRecord(platform.storage.get(DOCTOR_KEY))
+  const doctor = parseRecord(platform.storage.get(LAST_DOCTOR_KEY))
   return doctor && !isDoctorGone(doctor.key) ? doctor : {}
 }
 
@@ -33,7 +33,7 @@ export function selectSigningTeam(form: Form, teamNo: unknown, shouldStore: bool
     teamData: team,
     timestamp: Date.now(),
   }
-  platform.storage.set(TEAM_KEY, JSON.stringify(storedTeam))
+  platform.storage.set(LAST_TEAM_KEY, JSON.stringify(storedTeam))
 }
 
 export function setDefaultSigningTeam(form: Form): void {
@@ -62,8 +62,8 @@ export function getTeamHint({ record, state }: Form): string {
   const lastTeam = readLastTeam()
   if (state.startsBlank) {
     if (record.signingTeamNo) {
-      const isLast = toText(lastTeam.signingTeamNo) === toText(record.signingTeamNo)
-      return `${isLast ? '自动应用最近选择' : '当前选择'}: ${name}`
+      const isLastTeam = toText(lastTeam.signingTeamNo) === toText(record.signingTeamNo)
+      return `${isLastTeam ? '自动应用最近选择' : '当前选择'}: ${name}`
     }
     return lastTeam.teamName ? `可选用最近记录: ${lastTeam.teamName}` : '暂无选择记录，请选择签约团队'
   }

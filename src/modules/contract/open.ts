@@ -40,8 +40,8 @@ const getNewDates = ({ validTerm }: StoredRecord): StoredRecord => ({
   validTermYear: validTerm ? addYears(today(), validTerm) : '',
 })
 
-/** Converts the values for the form, which needs texts. */
-const toFields = (record: StoredRecord): StoredRecord => ({
+/** Adds missing keys, and converts values to the texts that the form needs. */
+const toFormRecord = (record: StoredRecord): StoredRecord => ({
   ...personSignData,
   ...record,
   validTerm: toText(record.validTerm),
@@ -70,24 +70,24 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
     const blankContract = query.residentName
       ? { ...personSignData, ...getContractResidentFields(query) }
       : personSignData
-    return { record: toFields({ ...blankContract, ...getNewDates(personSignData) }) }
+    return { record: toFormRecord({ ...blankContract, ...getNewDates(personSignData) }) }
   }
   // A deleted contract can still be copied.
   const condition = query.type === 'edit' ? notDeletedCondition() : 'true'
   const [row] = await findModel<ContractRow>('personSign', `id = ? AND ${condition}`, [query.id])
-  // The row's column has the current name if the resident's name was corrected.
+  // Takes the name from the row's column, which is current even if the name was corrected.
   const record = replaceNames(parseRecord(row?.data), () => row?.residentName)
 
   if (query.type === 'edit') {
     if (!row) throw new RecordDeletedError('找不到这份签约记录，可能已被删除')
     if (!record) throw new UserFacingError('该签约记录数据已损坏，无法编辑')
     if (row.uploadStatus === '已上传' && record.no) throw new UserFacingError('已上传的数据不可编辑')
-    return { record: toFields(record), id: row.id }
+    return { record: toFormRecord(record), id: row.id }
   }
 
   if (!record) {
     return {
-      record: toFields({ ...personSignData, ...getNewDates(personSignData) }),
+      record: toFormRecord({ ...personSignData, ...getNewDates(personSignData) }),
       notice: row && '带出历史签约失败：记录数据已损坏',
     }
   }
@@ -98,7 +98,7 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
   const offeredNumbers = getOfferedServiceItems(residentType).map(({ serNo }) => serNo)
   const serverPackage = offeredNumbers.length ? offeredNumbers : record.serverPackage
   return {
-    record: toFields({
+    record: toFormRecord({
       ...copyLastContract(record),
       ...getNewDates(record),
       ...getNewerPhones(record, archiveRow, await findOtherContracts(record.certNumId, row?.id)),
@@ -113,15 +113,15 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
   }
 }
 
-async function findOtherContracts(certNumId: unknown, id: unknown): Promise<StoredRecord[]> {
+async function findOtherContracts(certNumId: unknown, excludedId: unknown): Promise<StoredRecord[]> {
   const rows = await findModel<ContractRow>('personSign', `${buildResidentCondition()} AND id != ?2`, [
     certNumId,
-    id,
+    excludedId,
   ])
   return toRecords(rows.map(({ data }) => parseRecord(data)))
 }
 
-/** Replaces the last contract's telephone number, which can be in both keys, if the archive has a newer one. */
+/** Returns the archive's telephone number, if it is newer, under each key that has the last contract's number. */
 function getNewerPhones(
   lastContract: StoredRecord,
   { archive, lastTime }: Partial<ArchiveRow>,
@@ -138,7 +138,7 @@ function getNewerPhones(
   return Object.fromEntries(keys.map((key) => [key, archive.phoneNum]))
 }
 
-/** Returns a notice if the archive has no population classes. Then those of the earlier contract stay. */
+/** Adds a notice if the archive has no population classes. Then those of the earlier contract stay. */
 async function readArchive(certNumId: unknown): Promise<Partial<ArchiveRow> & { notice?: string }> {
   try {
     const archive = await findArchive(certNumId)

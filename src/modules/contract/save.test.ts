@@ -6,7 +6,7 @@ import { parseRecord } from '@/records/stored'
 import { openContract } from './open'
 import { saveContract } from './save'
 
-it('keeps the number from an upload that finished while the contract’s page was open', async () => {
+it('keeps the contract number from an upload that finished while the contract’s page was open', async () => {
   installTestPlatform()
   await openDatabase()
   for (const table of ['personSign', 'profile']) await initTable(table)
@@ -39,7 +39,7 @@ it('stores a new contract with the resident’s current grid, but keeps the grid
   expect((await Promise.all(saves)).map(({ record }) => record.divisionId)).toEqual(['new', 'old'])
 })
 
-it('copies the last contract with the services and telephone numbers that are current now', async () => {
+it('copies the last contract with the services and telephone numbers that are now current', async () => {
   installTestPlatform()
   await openDatabase()
   for (const table of ['personSign', 'profile']) await initTable(table)

@@ -14,17 +14,17 @@ import type { StoredRecord } from '@/records/stored'
 /** Parses a day as midnight in UTC, and a time in the device's time zone. */
 const toTime = (value: unknown) => parseTime(value, 'utc') ?? null
 
-/** Adds the names for the selected codes and the resident's grid, which the server expects. */
+/** Adds values that the server expects: the resident's grid, and the names for the selected codes. */
 async function addDerivedValues(form: StoredRecord, isNew: boolean): Promise<StoredRecord> {
   const archive = await findArchive(form.certNumId, undefined, form.residentName)
-  const numbers = sanitizeFamilySigningSelectedServiceNumbers(form.serverPackage)
-  const names = getServiceNames()
+  const serviceNumbers = sanitizeFamilySigningSelectedServiceNumbers(form.serverPackage)
+  const serviceNames = getServiceNames()
   const doctor = getContractDoctors().find(({ key }) => key === toText(form.contractDocId))
   return {
     ...form,
     validTerm: Number(form.validTerm),
-    serverPackage: numbers.join(','),
-    serverPackageName: numbers.map((number) => names.get(number) ?? '').join(','),
+    serverPackage: serviceNumbers.join(','),
+    serverPackageName: serviceNumbers.map((number) => serviceNames.get(number) ?? '').join(','),
     residentTypeName: getPopulationClassNames(form.residentType).join(','),
     logeTime: form.logeTime || today(),
     // A new contract can be copied from an earlier one, and the resident may have moved since.
@@ -47,8 +47,8 @@ const toColumns = (record: StoredRecord) => ({
 })
 
 /**
- * An upload may have added the server's contract number to the row while the page was open. It is only kept if the
- * contract is still about the same resident.
+ * Keeps what was added to the row while the page was open, such as the contract number from an upload. Omits it if the
+ * contract is now about another resident.
  */
 const mergeWithRow = (edit: RecordEdit, stored?: StoredRecord) =>
   stored && isSameIdNumber(stored.certNumId, edit.now.certNumId) ? mergeEdit(edit, stored) : edit.now

@@ -7,7 +7,7 @@ import { createContractForm } from './form'
 import { useContractResident } from './use-contract-resident'
 
 const LI = { residentName: '李秀英', certNumId: '11011919480315012X' }
-const OTHER = '110119197003150158'
+const OTHER_ID_NUMBER = '110119197003150158'
 const knownDetails = { phone: '139', contractorId: 'C1', infoNum: 'L1', partybName: LI.residentName }
 const emptyDetails = { phone: '', contractorId: '', infoNum: '' }
 
@@ -25,12 +25,12 @@ function openContract(record: object) {
 }
 
 it.each([
-  ['another number', 'onNumberTyped', OTHER, { residentName: LI.residentName, ...emptyDetails }],
+  ['another number', 'onNumberTyped', OTHER_ID_NUMBER, { residentName: LI.residentName, ...emptyDetails }],
   ['another name', 'onNameTyped', '王伟', { certNumId: '', partybName: '', ...emptyDetails }],
   ['the same number', 'onNumberTyped', LI.certNumId.toLowerCase(), knownDetails],
   ['the same name', 'onNameTyped', `${LI.residentName} `, knownDetails],
 ] as const)(
-  'updates the form after %s was typed over a known resident',
+  'clears the details only if the typed text belongs to another resident: %s',
   (_, handler, text, expectedValues) => {
     const { form, resident } = openContract({ ...LI, ...knownDetails })
     resident[handler](text)
@@ -50,14 +50,14 @@ it('restores the values of a resident who is selected again after a mistake', ()
   const { form, resident } = openContract(openedValues)
   form.state.fromHistory = true
   const archiveValues = { infoNum: 'W1', specPopClass: '06', sex: '1', data: '' }
-  resident.onResidentSelected({ ...archiveValues, residentName: '张三', certNumId: OTHER })
+  resident.onResidentSelected({ ...archiveValues, residentName: '张三', certNumId: OTHER_ID_NUMBER })
   form.fill({ phone: '138' })
   expect([form.record.contract, form.state.fromHistory]).toEqual(['', false])
   resident.onResidentSelected({ ...archiveValues, ...LI })
   expect([form.record, form.state.fromHistory]).toMatchObject([openedValues, true])
 
   // Types the ID numbers of two residents without archives.
-  for (const number of [OTHER, LI.certNumId]) {
+  for (const number of [OTHER_ID_NUMBER, LI.certNumId]) {
     form.fill({ certNumId: number })
     resident.onNumberTyped(number)
   }
@@ -87,8 +87,8 @@ it('removes a population class with the last service that has added it', () => {
 
 it('keeps the values for a new resident when the ID number is corrected', () => {
   const { form, resident } = openContract({})
-  form.fill({ certNumId: OTHER, phone: '138' })
-  resident.onNumberTyped(OTHER)
+  form.fill({ certNumId: OTHER_ID_NUMBER, phone: '138' })
+  resident.onNumberTyped(OTHER_ID_NUMBER)
   resident.onNumberTyped(LI.certNumId)
   expect(form.record.phone).toBe('138')
 })

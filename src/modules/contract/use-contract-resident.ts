@@ -35,10 +35,10 @@ const NO_RESIDENT = { residentName: '', certNumId: '', residentType: '' }
 /** Values of `form.state` that belong to the resident as well. */
 const BLANK_STATE = { servicesBefore: '', classesOfServices: '', fromHistory: false }
 
-const pickSameKeys = (source: FormRecord, keys: object): FormRecord =>
-  Object.fromEntries(Object.keys(keys).map((key) => [key, source[key]]))
+const pickKeysOf = (source: FormRecord, template: object): FormRecord =>
+  Object.fromEntries(Object.keys(template).map((key) => [key, source[key]]))
 
-export function useContractResident(form: () => Form) {
+export function useContractResident(getForm: () => Form) {
   /** The resident to whom the values in the form belong. Empty if the doctor has typed all of them. */
   let currentResident = NO_RESIDENT
   /** The values of former residents by ID number, in case the doctor returns to one after a mistake. */
@@ -48,7 +48,7 @@ export function useContractResident(form: () => Form) {
   >()
 
   /** Call this after filling the form with a contract or a resident. */
-  function setCurrentResident({ residentName, certNumId, residentType } = form().record): void {
+  function setCurrentResident({ residentName, certNumId, residentType } = getForm().record): void {
     currentResident = {
       residentName: toText(residentName),
       certNumId: toText(certNumId),
@@ -62,14 +62,14 @@ export function useContractResident(form: () => Form) {
    */
   function clearResident(moreBlankValues = {}): void {
     if (currentResident.certNumId) {
-      const { record, state } = form()
-      const details = pickSameKeys(record, { ...BLANK_DETAILS, partybName: '' })
+      const { record, state } = getForm()
+      const details = pickKeysOf(record, { ...BLANK_DETAILS, partybName: '' })
       formerEntries.set(normalizeIdNumber(currentResident.certNumId), {
         resident: currentResident,
         record: details,
-        state: pickSameKeys(state, BLANK_STATE),
+        state: pickKeysOf(state, BLANK_STATE),
       })
-      form().fill({ ...BLANK_DETAILS, ...moreBlankValues })
+      getForm().fill({ ...BLANK_DETAILS, ...moreBlankValues })
       Object.assign(state, BLANK_STATE)
     }
     currentResident = NO_RESIDENT
@@ -77,10 +77,10 @@ export function useContractResident(form: () => Form) {
 
   /** Restores the values that the form had for this resident before. Returns false if there are none. */
   function restoreResident(certNumId: string): boolean {
-    const { record, state } = form()
+    const { record, state } = getForm()
     const formerEntry = formerEntries.get(normalizeIdNumber(certNumId))
     if (!formerEntry || formerEntry.resident.residentName !== record.residentName) return false
-    form().fill(formerEntry.record)
+    getForm().fill(formerEntry.record)
     Object.assign(state, formerEntry.state)
     currentResident = formerEntry.resident
     return true
@@ -98,14 +98,14 @@ export function useContractResident(form: () => Form) {
         currentResident.residentType,
         services,
       )
-      const { state } = form()
+      const { state } = getForm()
       state.classesOfServices = [state.classesOfServices, classes].join()
       return classes
     },
 
     /** Updates the classes. One that `addServiceClasses` has added stays only while its service is selected. */
     onServicesChanged(): void {
-      const { record, state, fill } = form()
+      const { record, state, fill } = getForm()
       const residentClasses = currentResident.residentType
       const classes = resolveFamilySigningMemberPopClassAfterServiceConfirm(
         residentClasses,
@@ -126,26 +126,26 @@ export function useContractResident(form: () => Form) {
       if (isOtherResident) clearResident()
       const { residentType, ...fields } = getContractResidentFields(resident)
       if (!fields.birthday) $toast('身份证校验不通过，请检查身份证')
-      form().fill(fields)
+      getForm().fill(fields)
       // If the same resident is selected again, the services and their classes stay.
       if (!isOtherResident && residentType === currentResident.residentType) return
-      form().fill({ residentType })
+      getForm().fill({ residentType })
       if (isOtherResident && restoreResident(resident.certNumId)) return
-      chooseOfferedItems(form())
+      chooseOfferedItems(getForm())
       setCurrentResident()
     },
 
     onNameTyped(name: string): void {
       if (name.trim() === currentResident.residentName) return
       // The doctor may already have typed the ID number of the new resident. Only the former one is cleared.
-      const isFormerNumber = isSameIdNumber(currentResident.certNumId, toText(form().record.certNumId))
+      const isFormerNumber = isSameIdNumber(currentResident.certNumId, toText(getForm().record.certNumId))
       clearResident({ ...(isFormerNumber && { certNumId: '' }), partybName: '' })
-      // The doctor may have restored a former name, such as after a typo.
+      // The doctor may have typed a former resident's name again, such as after a typo.
       const [formerEntry, otherNamesake] = [...formerEntries.values()].filter(
         ({ resident }) => resident.residentName === name.trim(),
       )
-      if (!formerEntry || otherNamesake || form().record.certNumId) return
-      form().fill({ certNumId: formerEntry.resident.certNumId })
+      if (!formerEntry || otherNamesake || getForm().record.certNumId) return
+      getForm().fill({ certNumId: formerEntry.resident.certNumId })
       restoreResident(formerEntry.resident.certNumId)
     },
 

@@ -9,25 +9,25 @@ export const householdRules = ({ record }: Form): ValidationRules => ({
 })
 
 /**
- * Prevents duplicate members, and a head without an ID number, which identifies the household. `storedMember` is the
- * member before the correction, `enteredMember` the values in the form.
+ * Prevents duplicate members, and a head without an ID number, which identifies the household. `formerMember` is the
+ * member before the correction, and `enteredMember` has the values in the form.
  */
 export const memberRules = (
   members: readonly FamilyMember[],
-  storedMember?: FamilyMember,
+  formerMember?: FamilyMember,
   enteredMember?: FamilyMember,
 ): ValidationRules => ({
   certNumId: {
     message: '该居民已是家庭成员',
     fails: (number) =>
-      !isSameIdNumber(storedMember?.certNumId, number) &&
+      !isSameIdNumber(formerMember?.certNumId, number) &&
       members.some(({ certNumId }) => isSameIdNumber(certNumId, number)),
   },
   relationship: {
     message: '请先填写户主的身份证号码',
     fails: (relationship) =>
       relationship === HEAD_OF_HOUSEHOLD_CODE &&
-      relationship !== storedMember?.relationship &&
+      relationship !== formerMember?.relationship &&
       !enteredMember?.certNumId,
   },
 })

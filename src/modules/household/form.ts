@@ -20,13 +20,13 @@ const createFixedOptions = (...items: `${string} ${string}`[]) => {
   return (_form: Form) => options
 }
 
-export const TABS: readonly [string, string, string] = ['基本信息', '家庭成员', '家庭签约']
+export const TAB_NAMES: readonly [string, string, string] = ['基本信息', '家庭成员', '家庭签约']
 
 export const createHouseholdForm = (accountGridName: string): FormDefinition => ({
   cards: [
     {
       title: '基本信息',
-      tab: TABS[0],
+      tab: TAB_NAMES[0],
       fields: [
         { kind: 'slot', label: '户主姓名', name: 'head', key: 'headResidentName' },
         { kind: 'text', label: '身份证号', key: 'headCertNum' },

@@ -55,8 +55,8 @@ beforeEach(async () => {
 })
 afterEach(() => void vi.useRealTimers())
 
-it.each<[what: string, latest: FamilyContract[], start: string | undefined]>([
-  ['today without an earlier contract', [], '2024-05-10 00:00:00'],
+it.each<[when: string, earlierContracts: FamilyContract[], expectedStart: string | undefined]>([
+  ['today if there is no earlier contract', [], '2024-05-10 00:00:00'],
   [
     'at the end of the last contract',
     [createContract('2023-06-01', '2024-06-01 00:00:00')],
@@ -76,9 +76,9 @@ it.each<[what: string, latest: FamilyContract[], start: string | undefined]>([
     ],
     '2024-06-01 00:00:00',
   ],
-])('starts a new contract %s', (_, latest, start) => {
-  const nextContract = createNextContract(createHousehold(...latest), noArchives)
-  expect(nextContract?.signaTime).toBe(start)
+])('starts a new contract %s', (_, earlierContracts, expectedStart) => {
+  const nextContract = createNextContract(createHousehold(...earlierContracts), noArchives)
+  expect(nextContract?.signaTime).toBe(expectedStart)
   if (!nextContract) return
   expect(nextContract).toMatchObject({ contractor: '李秀英', validTerm: '1', houseNum: 'H1' })
   expect(nextContract).not.toHaveProperty('no')
@@ -115,8 +115,8 @@ it('keeps each member’s contract line, even if a name is shared or was correct
     createLine(YOUNG_WANG, '4'),
     createLine(memberWithoutArchive, '3'),
   )
-  const owners = mapLinesToMembers(contractOfBoth.contractItemList, [memberWithoutArchive, YOUNG_WANG])
-  expect(contractOfBoth.contractItemList.map((one) => owners.get(one))).toEqual([
+  const membersByLine = mapLinesToMembers(contractOfBoth.contractItemList, [memberWithoutArchive, YOUNG_WANG])
+  expect(contractOfBoth.contractItemList.map((one) => membersByLine.get(one))).toEqual([
     YOUNG_WANG,
     memberWithoutArchive,
   ])
@@ -156,8 +156,8 @@ it('restores a removed member who is added again, but not in contracts that were
   for (const other of [LI, YOUNG_WANG, namesake]) expect(restoreAs(other)).toBeUndefined()
   // A member without an ID number is recognised by name, even if the number is entered later.
   const removalWithoutIdNumber = { ...removal, member: { ...member, certNumId: '' } }
-  for (const again of [namesake, WANG])
-    expect(restoreAs(again, removalWithoutIdNumber)?.contractFormList[1]).toEqual(
+  for (const readdedMember of [namesake, WANG])
+    expect(restoreAs(readdedMember, removalWithoutIdNumber)?.contractFormList[1]).toEqual(
       restoredHousehold.contractFormList[1],
     )
   const restoredAsHead = restoreAs({ ...WANG, relationship: '' }, removal, { headCertNum: WANG.certNumId })
@@ -167,17 +167,17 @@ it('restores a removed member who is added again, but not in contracts that were
 it.each([
   ['whose archives were never uploaded', [WANG, YOUNG_WANG].map((one) => ({ ...one, infoNum: '' }))],
   ['without ID numbers', [WANG, WANG].map(({ residentName }) => ({ residentName }))],
-])('removes and restores only the right one of two namesakes %s', (_, both) => {
+])('removes and restores only the right one of two namesakes %s', (_, namesakes) => {
   const lines = ['', '3'].map((services) => createLine({ ...WANG, infoNum: '' }, services))
   const signedContract = createContract('2024-06-01', '2025-06-01', ...lines)
   for (const position of [0, 1]) {
-    const [member, other] = [both[position]!, both[1 - position]!]
+    const [member, other] = [namesakes[position]!, namesakes[1 - position]!]
     const removal = { member, position, others: [other], contracts: [signedContract] }
     const contractFormList = removeMemberLines(removal)
     expect(contractFormList[0]!.contractItemList).toEqual([lines[1 - position]])
     expect(restoreMember({ familyMemberList: [other], contractFormList }, removal)).toBeUndefined()
     expect(restoreMember({ familyMemberList: [other, { ...member }], contractFormList }, removal)).toEqual({
-      familyMemberList: both,
+      familyMemberList: namesakes,
       contractFormList: [signedContract],
     })
   }
@@ -243,17 +243,20 @@ it('omits the history of the last contract, its former doctor and its deceased h
 it.each([
   ['2023-05-31', { familyPhone: '131', phoneNum: '132' }],
   ['2023-06-02', { familyPhone: '137', phoneNum: '139' }],
-])('prefills the newer telephone numbers of a contract if the archive was changed on %s', (day, numbers) => {
-  const lastContract = {
-    ...createContract('2023-06-01', '2024-06-01'),
-    familyPhone: '131',
-    phoneNum: '132',
-  }
-  const archives = { ...noArchives, archiveOf: () => ({ phoneNum: '139', lastTime: Date.parse(day) }) }
-  expect(
-    createNextContract({ ...createHousehold(lastContract), familyPhone: '137' }, archives),
-  ).toMatchObject(numbers)
-})
+])(
+  'prefills the newer telephone numbers: from the contract of 2023-06-01, or from an archive of %s',
+  (day, numbers) => {
+    const lastContract = {
+      ...createContract('2023-06-01', '2024-06-01'),
+      familyPhone: '131',
+      phoneNum: '132',
+    }
+    const archives = { ...noArchives, archiveOf: () => ({ phoneNum: '139', lastTime: Date.parse(day) }) }
+    expect(
+      createNextContract({ ...createHousehold(lastContract), familyPhone: '137' }, archives),
+    ).toMatchObject(numbers)
+  },
+)
 
 it('keeps the telephone number from the last signing if the household still has an older one', () => {
   const lastContract = { ...createContract('2023-06-01', '2024-06-01'), familyPhone: '131' }
@@ -286,7 +289,7 @@ it('uses the corrected name of the head in the next contract', () => {
   }
 })
 
-it('omits services from a new contract that no package contains any more', () => {
+it('omits services that no package contains any more from a new contract', () => {
   const hdoctorSerItemList = [{ serNo: '3', servItemName: '健康咨询' }]
   setCachedConfig('serviceData', { ccspList: [{ popClass: '00', popClassName: '', hdoctorSerItemList }] })
   const serviceNames = { serverPackageItemNames: '旧项目\n健康咨询' }
@@ -353,8 +356,8 @@ it('resets the upload status only if a value in the server’s list has changed'
     data: JSON.stringify(uploadedRecord),
   })
 
-  const save = (now: StoredRecord, row = id) =>
-    saveHousehold({ id: row, read: uploadedRecord, shown: uploadedRecord, now })
+  const save = (now: StoredRecord, rowId = id) =>
+    saveHousehold({ id: rowId, read: uploadedRecord, shown: uploadedRecord, now })
   await save({ ...uploadedRecord, fuelType: '3' })
   expect(await readRow()).toMatchObject({ uploadStatus: '已上传' })
   const record = parseRecord((await readRow()).data)!
@@ -448,7 +451,7 @@ it('ignores visits without a day', async () => {
   expect((await loadVisitStatus([WANG]))(WANG, 'general')).toBe('已终止管理')
 })
 
-it('finds the visits that are due this quarter, and missing or deleted archives', async () => {
+it('finds the visits made this quarter, the kinds that a member needs, and missing or deleted archives', async () => {
   const visit = { certNumId: WANG.certNumId, type: 1 }
   await addModel('followUp', { id: 1, ...visit, followupDate: Date.UTC(2024, 3, 1) })
   await addModel('followUp', {
@@ -457,12 +460,12 @@ it('finds the visits that are due this quarter, and missing or deleted archives'
     certNumId: LI.certNumId,
     followupDate: Date.UTC(2024, 2, 30),
   })
-  const statusOf = await loadVisitStatus([LI, WANG])
-  expect([statusOf(WANG, 'hypertension'), statusOf(WANG, 'diabetes'), statusOf(LI, 'hypertension')]).toEqual([
-    '已随访',
-    undefined,
-    undefined,
-  ])
+  const getVisitStatus = await loadVisitStatus([LI, WANG])
+  expect([
+    getVisitStatus(WANG, 'hypertension'),
+    getVisitStatus(WANG, 'diabetes'),
+    getVisitStatus(LI, 'hypertension'),
+  ]).toEqual(['已随访', undefined, undefined])
   expect([getAllowedVisitKinds('05, 06'), getAllowedVisitKinds('15'), getAllowedVisitKinds('')]).toEqual([
     ['hypertension', 'diabetes'],
     ['general'],

@@ -15,14 +15,14 @@ const readList = (filters: Partial<typeof defaultHouseholdFilters> = {}) =>
   readHouseholds({ ...defaultHouseholdFilters, ...filters }, FIRST_PAGE)
 
 /** The first ID number is that of the head. All members have the same name, so only their numbers tell them apart. */
-const addHousehold = (id: number, numbers: string[], columns: object = {}) =>
+const addHousehold = (id: number, idNumbers: string[], columns: object = {}) =>
   addModel('familyFile', {
     id,
     headResidentName: '李梅',
-    headCertNum: numbers[0],
-    familyMembers: numbers.map((_, position) => `李梅@${position ? '10' : '02'}`).join('，'),
+    headCertNum: idNumbers[0],
+    familyMembers: idNumbers.map((_, position) => `李梅@${position ? '10' : '02'}`).join('，'),
     data: JSON.stringify({
-      familyMemberList: numbers.map((certNumId) => ({ certNumId, residentName: '李梅' })),
+      familyMemberList: idNumbers.map((certNumId) => ({ certNumId, residentName: '李梅' })),
     }),
     ...columns,
   })
@@ -60,9 +60,9 @@ it('shows the worst visit status of all members, and filters by it', async () =>
   })
   for (const status of visitStatusNames) {
     const filteredList = await readList({ visitStatus: [status] })
-    const expected = rows.filter(({ visitStatus }) => visitStatus === status).map(({ id }) => id)
-    expect(filteredList.rows.map(({ id }) => id)).toEqual(expected)
-    expect(filteredList.total).toBe(expected.length)
+    const expectedIds = rows.filter(({ visitStatus }) => visitStatus === status).map(({ id }) => id)
+    expect(filteredList.rows.map(({ id }) => id)).toEqual(expectedIds)
+    expect(filteredList.total).toBe(expectedIds.length)
   }
   expect((await readList({ visitStatus: ['随访-已上传', '随访-无数据'] })).total).toBe(3)
 

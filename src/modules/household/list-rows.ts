@@ -23,8 +23,8 @@ import { parseFamilySignMemberText, parseHousehold } from '@/records/household'
 import {
   filterByVisitStatus,
   getWorstStatus,
-  type HouseholdStatus,
-  type MemberStatus,
+  type HouseholdVisitStatus,
+  type MemberVisitStatus,
   readMemberVisits,
 } from './visit-status'
 
@@ -43,15 +43,15 @@ export const defaultHouseholdFilters = {
 const REFUSED_CONDITION = `familyFile.uploadStatus IS '上传失败'`
 const UNSENT_CONDITION = buildUnsentCondition(businessTables.familyFile)
 
-/** The list calculates the status, because the column can contain "已上传" although some changes are unsent. */
-const STATUS_CONDITIONS: Record<string, string> = {
+/** Calculates the status, because the column can contain "已上传" although some changes are unsent. */
+const UPLOAD_STATUS_CONDITIONS: Record<string, string> = {
   已上传: `NOT ${UNSENT_CONDITION}`,
   未上传: `${UNSENT_CONDITION} AND NOT ${REFUSED_CONDITION}`,
   上传失败: REFUSED_CONDITION,
 }
-export const uploadStatusNames = Object.keys(STATUS_CONDITIONS)
+export const uploadStatusNames = Object.keys(UPLOAD_STATUS_CONDITIONS)
 
-const UPLOAD_STATUS_SQL = `CASE ${Object.entries(STATUS_CONDITIONS)
+const UPLOAD_STATUS_SQL = `CASE ${Object.entries(UPLOAD_STATUS_CONDITIONS)
   .map(([status, condition]) => `WHEN ${condition} THEN '${status}'`)
   .join(' ')} END AS uploadStatus`
 
@@ -63,7 +63,7 @@ function buildConditions(filters: typeof defaultHouseholdFilters): FilterConditi
     filterByResident(searchText, 'familyMembers', 'headCertNum'),
     filterByGrid(divisionId),
     uploadStatus.length > 0 && {
-      any: uploadStatus.map((status) => ({ sql: STATUS_CONDITIONS[status] ?? 'false' })),
+      any: uploadStatus.map((status) => ({ sql: UPLOAD_STATUS_CONDITIONS[status] ?? 'false' })),
     },
     filterByDays('createDate', createDate),
     renewal !== NO_FILTER && {
@@ -83,19 +83,19 @@ type StoredRow = RowWithForm<
   Pick<TableRow<'familyFile'>, SelectedColumn> & { residentName: string | null; certNumId: string | null }
 >
 
-export interface MemberLine {
+export interface MemberSummary {
   text: string
-  status?: MemberStatus
+  status?: MemberVisitStatus
   /** False if the member never had an archive. */
   isArchiveDeleted: boolean
 }
 
 export interface HouseholdRow extends StoredRow {
-  /** Shown by `SavedTimeCell`. */
+  /** The time of the last save, for `SavedTimeCell`. Households have it in the column `createDate`. */
   lastTime: StoredRow['createDate']
-  members: MemberLine[]
-  visitStatus: HouseholdStatus
-  /** Why the server refused visits of household members. */
+  members: MemberSummary[]
+  visitStatus: HouseholdVisitStatus
+  /** One line for each refused visit of a member, with the reason. */
   failures: string[]
 }
 
@@ -111,18 +111,18 @@ export const extractFamilyCertNumIds = (rows: readonly Pick<StoredRow, 'certNumI
   ),
 ]
 
-async function findNumbersWithDeletedArchive(numbers: readonly string[]): Promise<Set<string>> {
+async function findNumbersWithDeletedArchive(idNumbers: readonly string[]): Promise<Set<string>> {
   const rows = await sqlModel<{ number: string }>(
     `SELECT upper(certNumId) AS number FROM profile WHERE ${buildResidentsCondition()}
      GROUP BY number HAVING NOT max(${notDeletedCondition()})`,
-    [numbers],
+    [idNumbers],
   )
   return new Set(rows.map(({ number }) => number))
 }
 
 /**
- * Returns the members in the order of the column `familyMembers`, with their ID numbers. Each number is used only once,
- * because members can share a name.
+ * Returns the members in the order of the column `familyMembers`. Finds their ID numbers by name, and uses each number
+ * only once, because members can share a name.
  */
 function getListedMembers(row: StoredRow): { text: string; number: string }[] {
   const unmatchedMembers = [
@@ -161,23 +161,23 @@ export async function readHouseholds(
     },
     pagination,
   )
-  const numbers = extractFamilyCertNumIds(page.rows)
-  const [visits, numbersWithDeletedArchive] = await Promise.all([
-    readMemberVisits(numbers),
-    findNumbersWithDeletedArchive(numbers),
+  const idNumbers = extractFamilyCertNumIds(page.rows)
+  const [visitsByIdNumber, numbersWithDeletedArchive] = await Promise.all([
+    readMemberVisits(idNumbers),
+    findNumbersWithDeletedArchive(idNumbers),
   ])
   const rows = page.rows.map((row): HouseholdRow => {
-    const householdVisits = extractFamilyCertNumIds([row]).map((number) => visits.get(number))
+    const memberVisits = extractFamilyCertNumIds([row]).map((number) => visitsByIdNumber.get(number))
     return {
       ...row,
       lastTime: row.createDate,
       members: getListedMembers(row).map(({ text, number }) => ({
         text,
-        status: visits.get(number)?.status,
+        status: visitsByIdNumber.get(number)?.status,
         isArchiveDeleted: numbersWithDeletedArchive.has(number),
       })),
-      visitStatus: getWorstStatus(householdVisits.map((one) => one?.status)),
-      failures: householdVisits.flatMap((one) => one?.failures ?? []),
+      visitStatus: getWorstStatus(memberVisits.map((visits) => visits?.status)),
+      failures: memberVisits.flatMap((visits) => visits?.failures ?? []),
     }
   })
   return { ...page, rows }

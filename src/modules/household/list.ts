@@ -21,7 +21,7 @@ import { visitStatusNames } from './visit-status'
 
 const { page, table, name } = recordKinds.household
 
-const toOptions = (statuses: readonly string[], prefix = '') =>
+const toStatusOptions = (statuses: readonly string[], prefix = '') =>
   statuses.map((status) => ({ value: status, text: `${prefix}${status}` }))
 
 const renewalOptions = createYesNoOptions('本月度需签约/续约')
@@ -39,7 +39,7 @@ async function handleAddSign(row: HouseholdRow): Promise<void> {
   if (!(await platform.feedback.ask({ title: '提示', content: '是否直接签约？' }))) return
   const latestContract = findLatestFamilyContractForm(omitTerminatedContracts(row.form.contractFormList))
   if (endsInLaterYear(latestContract?.validTermYear)) $toast('当前时间内不可签约')
-  // The page returns to this list after the contract is signed.
+  // With an empty `mode`, the page returns to this list after the contract is signed.
   else await openHouseholdPage(row, 2, { mode: '', keepsList: true })
 }
 
@@ -59,9 +59,14 @@ export const createHouseholdListConfig = (
       control: 'choices',
       field: 'uploadStatus',
       label: '档案上传',
-      options: toOptions(uploadStatusNames, '家庭档案-'),
+      options: toStatusOptions(uploadStatusNames, '家庭档案-'),
     },
-    { control: 'choices', field: 'visitStatus', label: '随访上传', options: toOptions(visitStatusNames) },
+    {
+      control: 'choices',
+      field: 'visitStatus',
+      label: '随访上传',
+      options: toStatusOptions(visitStatusNames),
+    },
     { control: 'choice', field: 'renewal', options: renewalOptions },
     {
       control: 'calendar',

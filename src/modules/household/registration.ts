@@ -20,7 +20,7 @@ export const household = {
   upload: async () => (await import('./upload')).householdUpload,
 } as const satisfies RecordKind
 
-/** The household page again, opened on its contracts tab. It has its own entry in the menu of the follow-ups. */
+/** Opens the household page on its contracts tab. Has its own entry in the menu of the visits. */
 export const householdContract = {
   ...commonProperties,
   name: '家庭医生签约',

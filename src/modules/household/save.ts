@@ -29,7 +29,7 @@ const SERVER_LIST_KEYS = [
 
 export const HOUSEHOLD_DELETED_MESSAGE = '该家庭档案已删除或不存在'
 
-/** Adds the house number and the server identifier from the row's columns. `data` may lack them. */
+/** Adds the house number and the server identifier from the row's columns, because `data` may lack them. */
 export function parseHouseholdRow({ data, houseNum, itemId }: TableRow<'familyFile'>): Household | undefined {
   const household = parseHousehold(data)
   return (
@@ -59,7 +59,7 @@ function markAsChanged(household: Household): Household {
 
 const createColumnBuilder = (edit: RecordEdit) => (record: StoredRecord, row?: TableRow<'familyFile'>) => {
   const household = markAsChanged(record as Household)
-  const listValues = {
+  const serverListValues = {
     ...Object.fromEntries(SERVER_LIST_KEYS.map((column) => [column, household[column] ?? ''])),
     familyMembers: buildFamilySignMembersText(household.familyMemberList),
   } as Record<(typeof SERVER_LIST_KEYS)[number], unknown>
@@ -68,9 +68,9 @@ const createColumnBuilder = (edit: RecordEdit) => (record: StoredRecord, row?: T
     row !== undefined &&
     row.reason !== FORM_LOST_REASON &&
     !isRefusalOutdated &&
-    SERVER_LIST_KEYS.every((column) => row[column] === listValues[column])
+    SERVER_LIST_KEYS.every((column) => row[column] === serverListValues[column])
   return {
-    ...listValues,
+    ...serverListValues,
     itemId: toText(household.id),
     assesDoc: toText(household.assesDoc),
     signingTime: resolveFamilyContractLatestTermEndTimestamp(household.contractFormList),
@@ -81,15 +81,15 @@ const createColumnBuilder = (edit: RecordEdit) => (record: StoredRecord, row?: T
 }
 
 export async function saveHousehold(edit: RecordEdit): Promise<SavedRow> {
-  const saved = await saveRecord({
+  const savedRow = await saveRecord({
     table: 'familyFile',
     edit,
     toRecord: parseHouseholdRow,
     columns: createColumnBuilder(edit),
     deletedMessage: HOUSEHOLD_DELETED_MESSAGE,
   })
-  if (!isEdited(edit)) return saved
+  if (!isEdited(edit)) return savedRow
   // `createNextContract` needs this time to tell whether the household's telephone number is newer than the last
   // contract.
-  return { ...saved, record: { ...saved.record, handeTime: formatTime(Date.now()) } }
+  return { ...savedRow, record: { ...savedRow.record, handeTime: formatTime(Date.now()) } }
 }

@@ -12,7 +12,7 @@ import { visitsUpload } from './upload-visits'
 const [headNumber, memberNumber] = ['330106195203080016', '33010619610914003X']
 
 const sample = useSampleServer()
-let device: Awaited<ReturnType<typeof installTestDevice>>
+let testPlatform: Awaited<ReturnType<typeof installTestDevice>>
 /** Requests fail if their address contains this text. */
 let failingAddress: string
 
@@ -20,9 +20,9 @@ beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(console, 'error').mockReturnValue()
   failingAddress = 'nowhere'
-  device = await installTestDevice(sample, async (address, answer) => {
+  testPlatform = await installTestDevice(sample, async (address, getReplyText) => {
     if (address.includes(failingAddress)) throw new Error('request:fail')
-    return answer()
+    return getReplyText()
   })
   await addModel('familyFile', {
     headCertNum: headNumber,
@@ -31,17 +31,17 @@ beforeEach(async () => {
   return () => vi.restoreAllMocks()
 })
 
-const DAY = Date.UTC(2026, 4, 6)
+const VISIT_TIME = Date.UTC(2026, 4, 6)
 async function addVisit(kind: VisitKindName, certNumId: string) {
-  const { table, ...more } = recordKinds[kind]
+  const { table, ...otherProperties } = recordKinds[kind]
   const form = { certNumId, residentName: '李梅', followupDate: '2026-05-06', compeleteRate: '100' }
   await addModel(table, {
     certNumId,
     residentName: '李梅',
-    followupDate: DAY,
+    followupDate: VISIT_TIME,
     uploadStatus: '未上传',
     data: JSON.stringify(form),
-    ...('type' in more && { type: more.type }),
+    ...('type' in otherProperties && { type: otherProperties.type }),
   })
 }
 
@@ -85,7 +85,7 @@ it('shows which visits were refused, and why', async () => {
     msg: '居民已迁出',
   })
   expect(await upload()).toBe('')
-  expect(device.feedback.questions.at(-1)).toMatchObject({
+  expect(testPlatform.feedback.questions.at(-1)).toMatchObject({
     title: '随访上传：成功1条，失败1条',
     content: '李梅（高血压随访）：居民已迁出',
   })
@@ -96,7 +96,7 @@ it('reports visits with an unreadable reply, and uploads the others', async () =
   await addVisit('diabetes', headNumber)
   await sample.disturb({ path: 'appUploadHyptensFollowUp', answer: 'rubbish' })
   expect(await upload()).toBe('')
-  expect(device.feedback.questions.at(-1)).toMatchObject({
+  expect(testPlatform.feedback.questions.at(-1)).toMatchObject({
     title: '随访上传：成功1条，失败1条',
     content: '李梅（高血压随访）：请求失败',
   })
@@ -109,7 +109,7 @@ it('skips the remaining kinds of visits if the connection breaks', async () => {
   await addVisit('general', memberNumber)
   failingAddress = 'appUploadDiabatesFollowUp'
   expect(await upload()).toBe('')
-  expect(device.feedback.questions.at(-1)?.content).toContain('已上传1条，3条未上传。')
+  expect(testPlatform.feedback.questions.at(-1)?.content).toContain('已上传1条，3条未上传。')
   expect(await readStatuses()).toEqual(['未上传', '未上传', '已上传', '未上传'])
 })
 
@@ -117,5 +117,5 @@ it('uploads nothing without a network', async () => {
   await addVisit('hypertension', headNumber)
   platform.runtime.networkType = () => 'none'
   expect(await upload()).toBe('')
-  expect(device.feedback.questions.at(-1)?.content).toContain('当前网络不可用，1条随访未上传。')
+  expect(testPlatform.feedback.questions.at(-1)?.content).toContain('当前网络不可用，1条随访未上传。')
 })

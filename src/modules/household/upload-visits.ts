@@ -11,7 +11,7 @@ import { uploadRecords } from '@/upload/upload'
 import { getVisitRecordKind, type VisitKindName, visitKindNames } from '@/visits/kind'
 import { extractFamilyCertNumIds, type HouseholdRow } from './list-rows'
 import { isVisitAllowed } from './members/visits'
-import { MADE_VISIT_CONDITION, UNSENT_CONDITION } from './visit-status'
+import { MADE_VISIT_CONDITION, UNSENT_VISIT_CONDITION } from './visit-status'
 
 interface UnsentVisits {
   kind: VisitKindName
@@ -20,13 +20,13 @@ interface UnsentVisits {
 
 /** Finds the unsent visits of all household members. Kinds without any are left out. */
 export async function collectPendingFamilyFollowUp(rows: readonly HouseholdRow[]): Promise<UnsentVisits[]> {
-  const numbers = extractFamilyCertNumIds(rows)
+  const idNumbers = extractFamilyCertNumIds(rows)
   const findUnsentVisits = (kind: VisitKindName) => {
     const { table, type } = getVisitRecordKind(kind)
     return sqlModel<{ id: number }>(
       `SELECT id FROM ${table}
-       WHERE ${buildResidentsCondition()} AND ${UNSENT_CONDITION} AND ${MADE_VISIT_CONDITION} AND ${buildTypeCondition(type)} ORDER BY id`,
-      [numbers],
+       WHERE ${buildResidentsCondition()} AND ${UNSENT_VISIT_CONDITION} AND ${MADE_VISIT_CONDITION} AND ${buildTypeCondition(type)} ORDER BY id`,
+      [idNumbers],
     )
   }
   const visitsByKind = await Promise.all(
@@ -89,9 +89,9 @@ function showSummary(summary: FamilyFollowUpUploadSummary): string {
   const retryHint = '请连接网络后重新上传。'
   if (summary.offline) showMessage('网络异常', `当前网络不可用，${total}条随访未上传。`, retryHint)
   else if (summary.networkError) {
-    const counts = `已上传${success}条，${fail + skipped}条未上传。`
+    const countText = `已上传${success}条，${fail + skipped}条未上传。`
     const lastReason = failList.slice(-1).map(({ reason }) => `原因：${reason}`)
-    showMessage('网络异常', '上传过程中网络中断。', counts, retryHint, ...lastReason)
+    showMessage('网络异常', '上传过程中网络中断。', countText, retryHint, ...lastReason)
   } else if (failList.length)
     showMessage(
       `随访上传：成功${success}条，失败${fail}条`,
@@ -112,8 +112,8 @@ export const visitsUpload: FurtherUpload<HouseholdRow> = {
   hint: '请先勾选需要上传的家庭档案!',
   async refusal(rows) {
     try {
-      const pending = await collectPendingFamilyFollowUp(rows)
-      if (pending.length) return undefined
+      const visitsByKind = await collectPendingFamilyFollowUp(rows)
+      if (visitsByKind.length) return undefined
       return `所选家庭暂无待上传的随访数据${isVisitAllowed('copd') ? '' : '（已跳过慢阻肺）'}`
     } catch (error) {
       return `查询待上传随访失败：${translateError(error)}`

@@ -24,9 +24,9 @@ import type { MatchedResult, UploadKind, UploadOptions, UploadRow } from '@/uplo
 import { uploadRecords } from '@/upload/upload'
 import { createHouseholdForm } from './form'
 
-/** Always taken from the row, never from the record. */
+/** Values that are always sent from the row's column, never from the record. */
 const ROW_COLUMNS = ['id', 'itemId', 'reason', 'uploadStatus', 'createDate']
-/** Taken from the row unless the column is empty. */
+/** Values that are sent from the row's column, or from the record if the column is empty. */
 const PREFERRED_ROW_COLUMNS = [
   'headResidentName',
   'headCertNum',
@@ -47,20 +47,23 @@ function mergeFamilySignUploadRow(row: UploadRow, household: StoredRecord): Stor
 }
 
 /** Whether the server returned fewer members than were sent. A reply without any members doesn't count. */
-function isServerMissingMembers(local: StoredRecord, server: StoredRecord): boolean {
-  const serverMemberCount = countMembers(server)
-  return serverMemberCount > 0 && serverMemberCount < countMembers(local)
+function isServerMissingMembers(localRecord: StoredRecord, serverRecord: StoredRecord): boolean {
+  const serverMemberCount = countMembers(serverRecord)
+  return serverMemberCount > 0 && serverMemberCount < countMembers(localRecord)
 }
 
 function createMissingMembersConflict({ sent, result }: MatchedResult, index: number): SyncConflict {
   const { headResidentName, headCertNum } = sent.row
-  const server = getItemData(result)
-  const missingNames = resolveFamilyMemberMissingNames(sent.form.familyMemberList, server.familyMemberList)
+  const serverRecord = getItemData(result)
+  const missingNames = resolveFamilyMemberMissingNames(
+    sent.form.familyMemberList,
+    serverRecord.familyMemberList,
+  )
   return {
     conflictId: `family_member_shrink_${sent.id}_${index}`,
     conflictTitle: `${headResidentName || '未知户主'}${headCertNum ? `（${headCertNum}）` : ''}`,
     conflictDetailText: [
-      `本机录入 ${countMembers(sent.form)} 名成员，服务器仅返回 ${countMembers(server)} 名。`,
+      `本机录入 ${countMembers(sent.form)} 名成员，服务器仅返回 ${countMembers(serverRecord)} 名。`,
       missingNames && `服务器缺少：${missingNames}。`,
       '保留本机数据：该户标记为"未上传"，重新上传即可让服务器更新为本机数据。',
       '采用服务器数据：移除本机多出的成员（移除前的成员名单只留存在本机日志中）。',
@@ -88,20 +91,20 @@ async function resolveMissingMembers(
   if (!incompleteResults.length) return []
   const conflicts = incompleteResults.map(createMissingMembersConflict)
   const selectedChoices = await ask?.(conflicts)
-  const householdCounts = { byServer: 0, byDevice: 0 }
+  const householdCounts = { withServerMembers: 0, withLocalMembers: 0 }
   for (const [i, { sent, result }] of incompleteResults.entries()) {
     // Reads the row again: the upload has changed it, and the doctor may have edited it meanwhile.
     const [row] = await findModel<LocalRow>('familyFile', 'id = ?', [sent.id])
     if (!row) continue
     const { familyMemberList } = getItemData(result)
     if (selectedChoices?.[conflicts[i]!.conflictId] !== FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER) {
-      if (await keepFamilyFileMembers(row, { familyMemberList })) householdCounts.byDevice++
+      if (await keepFamilyFileMembers(row, { familyMemberList })) householdCounts.withLocalMembers++
     } else if (await overwriteFamilyFileWithServerMembers(row, { familyMemberList }))
-      householdCounts.byServer++
+      householdCounts.withServerMembers++
   }
   return [
-    householdCounts.byServer && `${householdCounts.byServer}户已按您的选择采用服务器成员`,
-    householdCounts.byDevice && `${householdCounts.byDevice}户保留本机数据待重新上传`,
+    householdCounts.withServerMembers && `${householdCounts.withServerMembers}户已按您的选择采用服务器成员`,
+    householdCounts.withLocalMembers && `${householdCounts.withLocalMembers}户保留本机数据待重新上传`,
   ].filter((text) => typeof text === 'string')
 }
 
@@ -131,12 +134,15 @@ export const householdUpload: UploadKind = {
     const { failMsg, ...data } = getItemData(result)
     return { ...result, data, failMsg: extractUploadFailMsg(result) || '未返回失败原因' }
   },
-  takeOver(server, { form }, isRefused) {
-    // If the server returned fewer members, the list stays until the doctor has decided in `resolveMissingMembers`.
-    const { familyMemberList, ...others } = server
+  takeOver(serverRecord, { form }, isRefused) {
+    // If the server returned fewer members, the local list stays until the doctor has decided in
+    // `resolveMissingMembers`.
+    const { familyMemberList, ...otherValues } = serverRecord
     return pickNonEmpty(
-      server,
-      isRefused ? ['id'] : Object.keys(isServerMissingMembers(form, server) ? others : server),
+      serverRecord,
+      isRefused
+        ? ['id']
+        : Object.keys(isServerMissingMembers(form, serverRecord) ? otherValues : serverRecord),
       form,
     )
   },

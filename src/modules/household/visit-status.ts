@@ -13,17 +13,17 @@ import { routineVisitKinds } from './members/visits'
 export const VISIT_STATUSES = ['随访-上传失败', '随访-未上传', '随访-已上传'] as const
 const NO_VISITS_STATUS = '随访-无数据'
 
-export type MemberStatus = (typeof VISIT_STATUSES)[number]
-export type HouseholdStatus = MemberStatus | typeof NO_VISITS_STATUS
+export type MemberVisitStatus = (typeof VISIT_STATUSES)[number]
+export type HouseholdVisitStatus = MemberVisitStatus | typeof NO_VISITS_STATUS
 
-export const getWorstStatus = (statuses: readonly (MemberStatus | undefined)[]): HouseholdStatus =>
+export const getWorstStatus = (statuses: readonly (MemberVisitStatus | undefined)[]): HouseholdVisitStatus =>
   VISIT_STATUSES.find((status) => statuses.includes(status)) ?? NO_VISITS_STATUS
 
 /** Must match the condition of the index `…_waiting`, so that SQLite reads only the few visits that aren't uploaded. */
 const NOT_UPLOADED_CONDITION = `uploadStatus IS NOT '已上传'`
-/** Refused visits also meet `UNSENT_CONDITION`. */
-const REFUSED_CONDITION = `(${NOT_UPLOADED_CONDITION} AND uploadStatus LIKE '%上传失败%')`
-export const UNSENT_CONDITION = `(${NOT_UPLOADED_CONDITION} AND ifnull(uploadStatus, '') NOT LIKE '%已上传%')`
+/** Refused visits also meet `UNSENT_VISIT_CONDITION`. */
+const REFUSED_VISIT_CONDITION = `(${NOT_UPLOADED_CONDITION} AND uploadStatus LIKE '%上传失败%')`
+export const UNSENT_VISIT_CONDITION = `(${NOT_UPLOADED_CONDITION} AND ifnull(uploadStatus, '') NOT LIKE '%已上传%')`
 
 /** Excludes due visits, which nobody has made yet, and deleted ones. */
 export const MADE_VISIT_CONDITION = `NOT ${buildDueVisitCondition(businessTables.followUp)} AND ${notDeletedCondition()}`
@@ -34,7 +34,7 @@ const buildVisitsSql = (columns: string, condition: string, generalColumns = col
    UNION ALL SELECT ${generalColumns} FROM commonFollowUp WHERE ${condition} AND ${MADE_VISIT_CONDITION}`
 
 export interface MemberVisits {
-  status: MemberStatus
+  status: MemberVisitStatus
   /** One line for each refused visit, with the reason. */
   failures: string[]
 }
@@ -51,20 +51,20 @@ interface RefusedVisit {
   reason: string
 }
 
-/** Returns the visits' status by ID number, in capital letters. Residents without visits have no entry. */
-export async function readMemberVisits(numbers: readonly string[]): Promise<Map<string, MemberVisits>> {
-  const sqlParams = [numbers]
+/** Returns a map by ID number in upper case. Residents without visits have no entry. */
+export async function readMemberVisits(idNumbers: readonly string[]): Promise<Map<string, MemberVisits>> {
+  const sqlParams = [idNumbers]
   const membersCondition = buildResidentsCondition()
   const [statusRows, refusedVisits] = await Promise.all([
     sqlModel<{ number: string; refused: 0 | 1; unsent: 0 | 1 }>(
-      `SELECT upper(certNumId) AS number, max(${REFUSED_CONDITION}) AS refused, max(${UNSENT_CONDITION}) AS unsent
+      `SELECT upper(certNumId) AS number, max(${REFUSED_VISIT_CONDITION}) AS refused, max(${UNSENT_VISIT_CONDITION}) AS unsent
        FROM (${buildVisitsSql('certNumId, uploadStatus', membersCondition)}) GROUP BY number`,
       sqlParams,
     ),
     sqlModel<RefusedVisit>(
       buildVisitsSql(
         'upper(certNumId) AS number, residentName, type, reason',
-        `${membersCondition} AND ${REFUSED_CONDITION} AND reason <> ''`,
+        `${membersCondition} AND ${REFUSED_VISIT_CONDITION} AND reason <> ''`,
         'upper(certNumId), residentName, 0, reason',
       ),
       sqlParams,
@@ -86,29 +86,29 @@ export async function readMemberVisits(numbers: readonly string[]): Promise<Map<
 }
 
 /** Finds households with a member whose visit meets the condition. Starts with the visits, because few are unsent. */
-const buildHasVisitCondition = (condition: string) =>
+const buildMemberVisitCondition = (condition: string) =>
   `familyFile.id IN (SELECT familyId FROM familyMember WHERE certNumId IN (${buildVisitsSql('certNumId', condition)}))`
 
 /** Finds households with a visited member. Starts with the residents, who are fewer than their visits. */
-const buildVisitedCondition = (table: string) =>
+const buildVisitedMemberCondition = (table: string) =>
   `familyFile.id IN (
     WITH RECURSIVE ${buildOwnersSql(table, 'certNumId')} SELECT familyId FROM owner JOIN familyMember ON certNumId = name
     WHERE EXISTS (SELECT 1 FROM ${table} WHERE ${table}.certNumId = name AND ${MADE_VISIT_CONDITION}))`
 
-const VISITED_CONDITION = `(${buildVisitedCondition('followUp')} OR ${buildVisitedCondition('commonFollowUp')})`
+const VISITED_MEMBER_CONDITION = `(${buildVisitedMemberCondition('followUp')} OR ${buildVisitedMemberCondition('commonFollowUp')})`
 
-const STATUS_CONDITIONS: Record<HouseholdStatus, string> = {
-  '随访-已上传': `NOT ${buildHasVisitCondition(UNSENT_CONDITION)} AND ${VISITED_CONDITION}`,
-  '随访-未上传': `${buildHasVisitCondition(UNSENT_CONDITION)} AND NOT ${buildHasVisitCondition(REFUSED_CONDITION)}`,
-  '随访-上传失败': buildHasVisitCondition(REFUSED_CONDITION),
-  '随访-无数据': `NOT ${VISITED_CONDITION}`,
+const VISIT_STATUS_CONDITIONS: Record<HouseholdVisitStatus, string> = {
+  '随访-已上传': `NOT ${buildMemberVisitCondition(UNSENT_VISIT_CONDITION)} AND ${VISITED_MEMBER_CONDITION}`,
+  '随访-未上传': `${buildMemberVisitCondition(UNSENT_VISIT_CONDITION)} AND NOT ${buildMemberVisitCondition(REFUSED_VISIT_CONDITION)}`,
+  '随访-上传失败': buildMemberVisitCondition(REFUSED_VISIT_CONDITION),
+  '随访-无数据': `NOT ${VISITED_MEMBER_CONDITION}`,
 }
 
 /** The filter offers them in this order. */
-export const visitStatusNames = Object.keys(STATUS_CONDITIONS)
+export const visitStatusNames = Object.keys(VISIT_STATUS_CONDITIONS)
 
 export const filterByVisitStatus = (selectedStatuses: readonly string[]): FilterCondition | false => {
-  const selectedConditions = Object.entries(STATUS_CONDITIONS).filter(([status]) =>
+  const selectedConditions = Object.entries(VISIT_STATUS_CONDITIONS).filter(([status]) =>
     selectedStatuses.includes(status),
   )
   return selectedConditions.length > 0 && { any: selectedConditions.map(([, sql]) => ({ sql })) }

@@ -7,27 +7,27 @@ import { platform } from '@/platform'
 import { describeMembership, HOUSEHOLD_HEAD_CONDITION, parseHousehold } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
 
-type FamilyFile = TableRow<'familyFile'>
+type HouseholdTableRow = TableRow<'familyFile'>
 
 const RESTORE_CHOICE_LIMIT = 6
 
 /** Describes what a deleted household contains, so that the doctor can recognise it. */
-export function buildDeletedFamilyFileSummary(file: Partial<FamilyFile>) {
-  const deletedAt = Number(file.delete_time)
+export function buildDeletedFamilyFileSummary(row: Partial<HouseholdTableRow>) {
+  const deletedAt = Number(row.delete_time)
   const date = deletedAt > 0 ? new Date(deletedAt) : undefined
   const describeMemberCount = (count: number) => (count ? [`家庭成员${count}人`] : [])
   let facts = [
     ...describeMemberCount(
-      String(file.familyMembers ?? '')
+      String(row.familyMembers ?? '')
         .split('，')
         .filter(Boolean).length,
     ),
-    ...(file.detailAddr ? ['地址已填'] : []),
-    ...(file.familyPhone ? ['电话已填'] : []),
-    ...(file.signingStatus ? ['已填签约状态'] : []),
+    ...(row.detailAddr ? ['地址已填'] : []),
+    ...(row.familyPhone ? ['电话已填'] : []),
+    ...(row.signingStatus ? ['已填签约状态'] : []),
   ]
   if (!facts.length) {
-    const household = parseHousehold(file.data)
+    const household = parseHousehold(row.data)
     facts = [
       ...describeMemberCount(household?.familyMemberList.length ?? 0),
       ...(household?.detailAddr ? ['地址已填'] : []),
@@ -43,15 +43,18 @@ export function buildDeletedFamilyFileSummary(file: Partial<FamilyFile>) {
 }
 
 /** Asks the doctor whether to restore the deleted household, or which one if there are several. */
-async function askWhichToRestore(files: FamilyFile[], { ask }: DetailQuery): Promise<FamilyFile | undefined> {
-  const [file] = files
-  if (files.length === 1 && file) {
-    const { timeText, infoText } = buildDeletedFamilyFileSummary(file)
+async function askWhichToRestore(
+  deletedRows: HouseholdTableRow[],
+  { ask }: DetailQuery,
+): Promise<HouseholdTableRow | undefined> {
+  const [firstRow] = deletedRows
+  if (deletedRows.length === 1 && firstRow) {
+    const { timeText, infoText } = buildDeletedFamilyFileSummary(firstRow)
     const isConfirmed = await ask(() =>
       platform.feedback.ask({
         title: '发现已删除的家庭档案',
         content: [
-          ...(file.headResidentName ? [`户主：${file.headResidentName}`] : []),
+          ...(firstRow.headResidentName ? [`户主：${firstRow.headResidentName}`] : []),
           `· 删除时间：${timeText}`,
           `· 已填数据：${infoText}`,
           '',
@@ -60,15 +63,15 @@ async function askWhichToRestore(files: FamilyFile[], { ask }: DetailQuery): Pro
         confirm: '恢复并编辑',
       }),
     )
-    return isConfirmed ? file : undefined
+    return isConfirmed ? firstRow : undefined
   }
-  const offeredFiles = files.slice(0, RESTORE_CHOICE_LIMIT)
-  const labels = offeredFiles.map((deletedFile) => {
-    const { shortText } = buildDeletedFamilyFileSummary(deletedFile)
-    return `${deletedFile.headResidentName || deletedFile.houseNum || `档案 ${deletedFile.id}`}${shortText && `（${shortText}）`}`
+  const offeredRows = deletedRows.slice(0, RESTORE_CHOICE_LIMIT)
+  const labels = offeredRows.map((row) => {
+    const { shortText } = buildDeletedFamilyFileSummary(row)
+    return `${row.headResidentName || row.houseNum || `档案 ${row.id}`}${shortText && `（${shortText}）`}`
   })
   const title = '该居民存在多条已删除的家庭档案，点击选项后立即恢复该条数据'
-  return offeredFiles[await ask(() => platform.feedback.choose(labels, title))]
+  return offeredRows[await ask(() => platform.feedback.choose(labels, title))]
 }
 
 /**
@@ -78,37 +81,37 @@ async function askWhichToRestore(files: FamilyFile[], { ask }: DetailQuery): Pro
 const familyRoute =
   (tabIndex: 0 | 2): DetailResolver =>
   async (resident) => {
-    const createTarget = ({ id }: Pick<FamilyFile, 'id'>): DetailTarget => ({
+    const createTarget = ({ id }: Pick<HouseholdTableRow, 'id'>): DetailTarget => ({
       url: recordKinds.household.page,
       params: { mode: 'info', type: 'edit', id, index: tabIndex },
     })
-    let deletedFiles: FamilyFile[]
+    let deletedRows: HouseholdTableRow[]
     try {
-      const [file] = await sqlModel<Pick<FamilyFile, 'id'>>(
+      const [householdRow] = await sqlModel<Pick<HouseholdTableRow, 'id'>>(
         `SELECT id FROM familyFile WHERE ${HOUSEHOLD_HEAD_CONDITION} AND ${notDeletedCondition()} LIMIT 1`,
         [resident.certNum],
       )
-      if (file) return createTarget(file)
-      deletedFiles = await findModel<FamilyFile>(
+      if (householdRow) return createTarget(householdRow)
+      deletedRows = await findModel<HouseholdTableRow>(
         'familyFile',
         `${HOUSEHOLD_HEAD_CONDITION} AND is_deleted = 1`,
         [resident.certNum],
       )
-      if (!deletedFiles.length) return { error: (await describeMembership(resident.certNum)) ?? '暂无数据' }
+      if (!deletedRows.length) return { error: (await describeMembership(resident.certNum)) ?? '暂无数据' }
     } catch (error) {
       console.error('查询家庭档案失败', error)
       return { error: '暂无数据' }
     }
-    const fileToRestore = await askWhichToRestore(deletedFiles, resident)
-    if (!fileToRestore) return { error: '已取消恢复' }
+    const rowToRestore = await askWhichToRestore(deletedRows, resident)
+    if (!rowToRestore) return { error: '已取消恢复' }
     try {
-      const restoredCount = await editRow('familyFile', fileToRestore.id, { is_deleted: 0 })
-      if (!restoredCount) throw new Error(`familyFile ${fileToRestore.id} is gone`)
+      const restoredCount = await editRow('familyFile', rowToRestore.id, { is_deleted: 0 })
+      if (!restoredCount) throw new Error(`familyFile ${rowToRestore.id} is gone`)
     } catch (error) {
       console.error('恢复家庭档案失败', error)
       return { error: '恢复家庭档案失败' }
     }
-    return { ...createTarget(fileToRestore), notice: '已恢复已删除的家庭档案' }
+    return { ...createTarget(rowToRestore), notice: '已恢复已删除的家庭档案' }
   }
 
 export const householdRoute = familyRoute(0)

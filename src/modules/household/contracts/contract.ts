@@ -77,8 +77,8 @@ const getMembersAndHead = ({
 ]
 
 /**
- * Copies the last contract with the household's current address and telephone numbers. Leaves out the contractor and
- * party B if they no longer belong to the household.
+ * Copies the last contract, with the household's current address and newer telephone numbers. Leaves out the contractor
+ * and party B if they no longer belong to the household.
  */
 function createRenewal(
   lastContract: StoredRecord,
@@ -86,8 +86,9 @@ function createRenewal(
   { archiveOf }: MemberArchives,
   headArchive?: StoredRecord,
 ): StoredRecord {
-  // The name may have been corrected since. A contract without an ID number was signed by the head.
+  // A contract without an ID number was signed by the head.
   const certNumId = lastContract.certNumId || household.headCertNum
+  // Names may have been corrected since the last contract.
   const getCurrentName = (residentName: unknown) => withCurrentNames({ residentName, certNumId }).residentName
   const [contractor, partybName] = [lastContract.contractor, lastContract.partybName].map(getCurrentName)
   const findMembersByName = (name: unknown) =>
@@ -95,7 +96,7 @@ function createRenewal(
       ({ residentName }) => normalizeName(residentName) === normalizeName(name),
     )
   const namesakes = findMembersByName(contractor)
-  // In contracts of earlier versions, the ID number can be that of a former contractor. Then the name decides.
+  // Earlier versions of the application could store the ID number of a former contractor. Then the name decides.
   const contractorMember = namesakes.find((one) => isSameIdNumber(one.certNumId, certNumId)) ?? namesakes[0]
   const contractorArchive = contractorMember && archiveOf(contractorMember)
   const earlierContracts = household.contractFormList.filter((contract) => contract !== lastContract)
@@ -135,8 +136,8 @@ function omitOutdatedServices(line: ContractLine): ContractLine {
 }
 
 /**
- * Prefills the next contract from the last one. It starts when that ends, or today. Returns undefined if the last one
- * ends after this year.
+ * Prefills the next contract from the last one. It starts when the last one ends, or today if that is later. Returns
+ * undefined if the last one ends after this year.
  */
 export function createNextContract(
   household: Household,
@@ -161,10 +162,10 @@ export function createNextContract(
         familyPhone: toText(household.familyPhone),
         phoneNum: toText(headArchive?.phoneNum),
       }
-  // The identifiers are reset below. Otherwise the server would take the copy for the last contract.
   const lines = toRecords<ContractLine>(newContract.contractItemList)
   const membersByLine = mapLinesToMembers(lines, getMembersAndHead(household))
   const newLines = lines.map((line) => {
+    // Resets the identifiers. Otherwise the server would take the copy for a line of the last contract.
     const copy = { ...omitOutdatedServices(line), id: 0, contractorId: 0 }
     // People who have left the household don't sign the new contract.
     return membersByLine.has(line) ? copy : { ...copy, signFlag: 'n' }
@@ -187,13 +188,13 @@ export function createNextContract(
  */
 export function replaceContract(
   contracts: readonly FamilyContract[],
-  corrected: FamilyContract,
-  former: FamilyContract,
+  correctedContract: FamilyContract,
+  formerContract: FamilyContract,
 ): FamilyContract[] {
-  const currentContract = findCounterpart(former, contracts)
-  if (!currentContract) return [corrected, ...contracts]
+  const currentContract = findCounterpart(formerContract, contracts)
+  if (!currentContract) return [correctedContract, ...contracts]
   const mergedContract = mergeEdit(
-    { read: former, shown: former, now: corrected },
+    { read: formerContract, shown: formerContract, now: correctedContract },
     currentContract,
   ) as FamilyContract
   return contracts.map((one) => (one === currentContract ? mergedContract : one))

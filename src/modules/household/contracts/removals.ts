@@ -29,7 +29,7 @@ function findMemberLine(
   { contractItemList }: FamilyContract,
   { member, position, others }: Removal,
 ): ContractLine | undefined {
-  // A member who was listed twice is still in the household.
+  // A member who was listed twice is still in the household. The remaining entry comes first, and keeps the line.
   const isStillMember = others.some(({ certNumId }) => isSameIdNumber(certNumId, member.certNumId))
   const members = others.toSpliced(isStillMember ? others.length : position, 0, member)
   return [...mapLinesToMembers(contractItemList, members)].find(([, owner]) => owner === member)?.[0]
@@ -43,8 +43,8 @@ export const removeMemberLines = (removal: Removal): FamilyContract[] =>
   })
 
 /**
- * Call this before a contract is signed. Otherwise it could be mistaken for a deleted one, and get the member's former
- * line.
+ * Leaves out contracts that the doctor has deleted. Call this before signing a contract: it could be mistaken for a
+ * deleted one, and get the removed member's line.
  */
 export const omitDeletedContracts = (removal: Removal, contracts: readonly FamilyContract[]): Removal => ({
   ...removal,
@@ -88,14 +88,15 @@ export function restoreMember(
   const formerLines = removal.contracts.map((former) => {
     const line = findMemberLine(former, removal)
     const position = line ? former.contractItemList.indexOf(line) : 0
-    return { known: findCounterpart(former, contractFormList), position, line }
+    return { currentContract: findCounterpart(former, contractFormList), position, line }
   })
   return {
     familyMemberList: familyMemberList
       .filter((one) => one !== readdedMember)
       .toSpliced(removal.position, 0, { ...removal.member, ...enteredValues }),
     contractFormList: contractFormList.map((contract) => {
-      const { position = 0, line } = formerLines.find(({ known }) => known === contract) ?? {}
+      const { position = 0, line } =
+        formerLines.find(({ currentContract: known }) => known === contract) ?? {}
       const { contractItemList } = contract
       return line
         ? { ...contract, contractItemList: contractItemList.toSpliced(position, 0, line) }

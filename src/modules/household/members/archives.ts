@@ -29,9 +29,10 @@ export interface MemberArchives {
   archiveOf: (member: FamilyMember) => StoredRecord | undefined
 }
 
+/** Used until the archives are loaded. */
 export const noArchives: MemberArchives = { stateOf: () => 'active', archiveOf: () => undefined }
 
-/** Returns the member's population classes, joined by commas. Those in the archive take precedence. */
+/** Returns the population classes from the member's archive, or those in the household if there is no archive. */
 export function getMemberClasses(member: FamilyMember, { archiveOf }: MemberArchives): string {
   const { specPopClass, populationClass, popClass } = archiveOf(member) ?? member
   return toTrimmedText(specPopClass || populationClass || popClass)
@@ -40,14 +41,14 @@ export function getMemberClasses(member: FamilyMember, { archiveOf }: MemberArch
 export async function loadFamilyMemberProfileStatus(
   members: readonly FamilyMember[],
 ): Promise<MemberArchives> {
-  const numbers = members.flatMap(({ certNumId }) => toTrimmedText(certNumId) || [])
-  const infoNums = members.flatMap(({ infoNum }) => toTrimmedText(infoNum) || [])
+  const idNumbers = members.flatMap(({ certNumId }) => toTrimmedText(certNumId) || [])
+  const archiveNumbers = members.flatMap(({ infoNum }) => toTrimmedText(infoNum) || [])
   const rows =
-    numbers.length || infoNums.length
+    idNumbers.length || archiveNumbers.length
       ? await sqlModel<ArchiveRow>(
           `SELECT infoNum, certNumId, specPopClass, is_deleted, lastTime, data FROM profile
            WHERE ${buildResidentsCondition()} OR infoNum ${IN_LIST} ORDER BY id`,
-          [numbers, infoNums],
+          [idNumbers, archiveNumbers],
         )
       : []
   const findArchiveRows = ({ certNumId, infoNum }: FamilyMember) => {

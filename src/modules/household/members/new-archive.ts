@@ -5,10 +5,13 @@ import { recordKinds } from '@/records/kinds'
 import { identifyResident, type Resident } from '@/widgets/residents'
 
 /** Asks whether to create an archive. Returns false if the doctor agrees, because the archive's page opens. */
-export type OfferArchive = (residentName: string, onCreated: (resident: Resident) => void) => Promise<boolean>
+export type OfferNewArchive = (
+  residentName: string,
+  onCreated: (resident: Resident) => void,
+) => Promise<boolean>
 
 /** Passes the resident to `onCreated` when the doctor returns from the new archive's page. */
-export function useNewArchive(): OfferArchive {
+export function useNewArchive(): OfferNewArchive {
   let onArchiveCreated: ((resident: Resident) => void) | undefined
 
   onScopeDispose(

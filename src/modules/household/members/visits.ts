@@ -1,4 +1,4 @@
-/** Which kinds of visits household members need, and which of them were made this quarter. */
+/** Finds the kinds of visits that household members need, and which of them were made this quarter. */
 import { isSameIdNumber } from '@/common/id-card'
 import { toText } from '@/common/values'
 import { sqlModel } from '@/database/connection'
@@ -13,45 +13,45 @@ import { getVisitRecordKind, type VisitKindName, visitKindNames } from '@/visits
 import { getQuarterBounds } from '@/visits/list/filters'
 
 /** Visit kinds that can be opened from a resident's other records. */
-export const routineVisitKinds = visitKindNames.filter((visit) => 'way' in recordKinds[visit])
+export const routineVisitKinds = visitKindNames.filter((kind) => 'way' in recordKinds[kind])
 
-export const getVisitLabel = (visit: VisitKindName): string => recordKinds[visit].short
+export const getVisitLabel = (kind: VisitKindName): string => recordKinds[kind].short
 
-/** Returns the visit kinds for a resident's diseases, or the general visit without any of them. */
+/** Returns the visit kinds for a resident's diseases, or the general visit if there are none. */
 export function getVisitKindsByClass(popClass: unknown): VisitKindName[] {
   const codes = toText(popClass)
     .split(',')
     .map((code) => code.trim())
-  const diseaseVisits = routineVisitKinds.filter((visit) => {
-    const { disease } = getVisitRecordKind(visit)
+  const diseaseVisitKinds = routineVisitKinds.filter((kind) => {
+    const { disease } = getVisitRecordKind(kind)
     return disease && codes.includes(disease.popClass)
   })
-  return diseaseVisits.length ? diseaseVisits : ['general']
+  return diseaseVisitKinds.length ? diseaseVisitKinds : ['general']
 }
 
-/** Visits for chronic lung disease need a permission from the server. */
-export function isVisitAllowed(visit: VisitKindName): boolean {
-  const { allowedWith } = getVisitRecordKind(visit)
+/** Returns false for COPD visits if the server hasn't granted the permission for them. */
+export function isVisitAllowed(kind: VisitKindName): boolean {
+  const { allowedWith } = getVisitRecordKind(kind)
   return !allowedWith || hasMenuPermission(allowedWith, useAppStore().menuPermission)
 }
 
 export function getAllowedVisitKinds(popClass: unknown): VisitKindName[] {
-  const visits = getVisitKindsByClass(popClass).filter(isVisitAllowed)
-  return visits.length ? visits : ['general']
+  const allowedKinds = getVisitKindsByClass(popClass).filter(isVisitAllowed)
+  return allowedKinds.length ? allowedKinds : ['general']
 }
 
-/** Returns undefined if the visit still has to be made this quarter, also after a missed visit. */
+/** Returns undefined if the member still needs the visit this quarter. Missed visits don't count. */
 export type GetVisitStatus = (
   member: FamilyMember,
-  visit: VisitKindName,
+  kind: VisitKindName,
 ) => '已随访' | '已终止管理' | undefined
 
 export async function loadVisitStatus(members: readonly FamilyMember[]): Promise<GetVisitStatus> {
-  const numbers = members.flatMap(({ certNumId }) => certNumId || [])
+  const idNumbers = members.flatMap(({ certNumId }) => certNumId || [])
   // Excludes visits without a day. SQLite would sort their empty text after all times.
-  const buildDatedCondition = (row: string) => `${row}.followupDate != ''`
+  const buildDatedCondition = (tableAlias: string) => `${tableAlias}.followupDate != ''`
   /** Returns the visits of this quarter and the latest visit of each kind, however old it is. */
-  const readVisits = (table: 'followUp' | 'commonFollowUp', buildTypeSql: (row: string) => string) =>
+  const readVisits = (table: 'followUp' | 'commonFollowUp', buildTypeSql: (tableAlias: string) => string) =>
     sqlModel(
       `SELECT certNumId, ${buildTypeSql('made')} AS type, followupDate >= ?2 AS isRecent,
          iif(json_valid(data), data ->> '$.visitEffect', '') AS visitEffect
@@ -62,20 +62,20 @@ export async function loadVisitStatus(members: readonly FamilyMember[]): Promise
            AND ${buildDatedCondition('latest')} AND ${notDeletedCondition('latest')}
        ))
        ORDER BY followupDate DESC`,
-      [numbers, getQuarterBounds()[0]],
+      [idNumbers, getQuarterBounds()[0]],
     )
-  const [chronic, general] = numbers.length
+  const [chronicVisits, generalVisits] = idNumbers.length
     ? await Promise.all([
-        readVisits('followUp', (row) => `${row}.type`),
+        readVisits('followUp', (tableAlias) => `${tableAlias}.type`),
         readVisits('commonFollowUp', () => '0'),
       ])
     : [[], []]
-  return ({ certNumId }, visit) => {
-    const { table, type = 0 } = getVisitRecordKind(visit)
-    const visits = (table === 'followUp' ? chronic : general).filter(
-      (made) => made.type === type && isSameIdNumber(made.certNumId, certNumId),
+  return ({ certNumId }, kind) => {
+    const { table, type = 0 } = getVisitRecordKind(kind)
+    const visits = (table === 'followUp' ? chronicVisits : generalVisits).filter(
+      (visit) => visit.type === type && isSameIdNumber(visit.certNumId, certNumId),
     )
     if (String(visits[0]?.visitEffect) === CARE_ENDED_CODE) return '已终止管理'
-    return visits.some((made) => made.isRecent && wasResidentMet(made)) ? '已随访' : undefined
+    return visits.some((visit) => visit.isRecent && wasResidentMet(visit)) ? '已随访' : undefined
   }
 }
