@@ -18,8 +18,8 @@ const updateEndDate = createEndDateHandler((form) => {
 })
 
 /**
- * Also returns services that are or were selected for other classes. So the doctor sees every service in the contract,
- * and can select a removed one again.
+ * Returns the services for the resident's classes, and all that are or were selected. So the doctor sees every service in
+ * the contract, and can select a removed one again.
  */
 function getServiceOptions({ record, state }: Form): OptionItem[] {
   const names = getServiceNames()

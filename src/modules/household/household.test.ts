@@ -289,7 +289,7 @@ it('uses the corrected name of the head in the next contract', () => {
   }
 })
 
-it('omits services that no package contains any more from a new contract', () => {
+it('omits services from a new contract if no package contains them any more', () => {
   const hdoctorSerItemList = [{ serNo: '3', servItemName: '健康咨询' }]
   setCachedConfig('serviceData', { ccspList: [{ popClass: '00', popClassName: '', hdoctorSerItemList }] })
   const serviceNames = { serverPackageItemNames: '旧项目\n健康咨询' }

@@ -43,7 +43,7 @@ export const defaultHouseholdFilters = {
 const REFUSED_CONDITION = `familyFile.uploadStatus IS '上传失败'`
 const UNSENT_CONDITION = buildUnsentCondition(businessTables.familyFile)
 
-/** Calculates the status, because the column can contain "已上传" although some changes are unsent. */
+/** Conditions for each status. The column alone isn't enough: it can contain "已上传" although changes are unsent. */
 const UPLOAD_STATUS_CONDITIONS: Record<string, string> = {
   已上传: `NOT ${UNSENT_CONDITION}`,
   未上传: `${UNSENT_CONDITION} AND NOT ${REFUSED_CONDITION}`,

@@ -45,11 +45,11 @@ export function parseHouseholdRow({ data, houseNum, itemId }: TableRow<'familyFi
 function markAsChanged(household: Household): Household {
   // When households are merged, the later version wins. So the time must be later than the server's, even if this
   // device's clock is slow.
-  const now = Math.max(Date.now(), (parseTime(household.updateTime, 'local') ?? 0) + 1000)
+  const changeTime = Math.max(Date.now(), (parseTime(household.updateTime, 'local') ?? 0) + 1000)
   return {
     ...household,
     infoModStat: CHANGED_LOCALLY_STATE,
-    handeTime: formatTime(now),
+    handeTime: formatTime(changeTime),
     familyMemberList: household.familyMemberList.map((member) => ({
       ...member,
       modState: CHANGED_LOCALLY_STATE,

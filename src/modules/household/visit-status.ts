@@ -51,7 +51,7 @@ interface RefusedVisit {
   reason: string
 }
 
-/** Returns a map by ID number in upper case. Residents without visits have no entry. */
+/** The keys of the returned map are ID numbers in upper case. Residents without visits have no entry. */
 export async function readMemberVisits(idNumbers: readonly string[]): Promise<Map<string, MemberVisits>> {
   const sqlParams = [idNumbers]
   const membersCondition = buildResidentsCondition()

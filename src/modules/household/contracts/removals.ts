@@ -30,8 +30,8 @@ function findMemberLine(
   { member, position, others }: Removal,
 ): ContractLine | undefined {
   // A member who was listed twice is still in the household. The remaining entry comes first, and keeps the line.
-  const isStillMember = others.some(({ certNumId }) => isSameIdNumber(certNumId, member.certNumId))
-  const members = others.toSpliced(isStillMember ? others.length : position, 0, member)
+  const wasListedTwice = others.some(({ certNumId }) => isSameIdNumber(certNumId, member.certNumId))
+  const members = others.toSpliced(wasListedTwice ? others.length : position, 0, member)
   return [...mapLinesToMembers(contractItemList, members)].find(([, owner]) => owner === member)?.[0]
 }
 

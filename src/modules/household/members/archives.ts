@@ -52,9 +52,9 @@ export async function loadFamilyMemberProfileStatus(
         )
       : []
   const findArchiveRows = ({ certNumId, infoNum }: FamilyMember) => {
-    const number = normalizeIdNumber(certNumId)
+    const idNumber = normalizeIdNumber(certNumId)
     return {
-      byNumber: number ? rows.filter((row) => normalizeIdNumber(row.certNumId) === number) : [],
+      byNumber: idNumber ? rows.filter((row) => normalizeIdNumber(row.certNumId) === idNumber) : [],
       byInfoNum: toTrimmedText(infoNum)
         ? rows.filter((row) => toTrimmedText(row.infoNum) === toTrimmedText(infoNum))
         : [],
