@@ -13,17 +13,17 @@ import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { replaceStoredPasswords } from '@/api/stored-passwords'
 import App from './app/App.vue'
-import { ignoreLateDoubleTaps } from './app/double-taps'
-import { recordComponentError, watchVisibility } from './app/lifecycle'
+import { ignoreTapsForFormerContent } from './app/double-taps'
+import { reportComponentError, watchVisibility } from './app/lifecycle'
 import { watchLinks } from './app/linked-page'
 import { scheduleVacuumFallback, VACUUM_FALLBACK_FIRST_MS } from './app/maintenance'
 import { pages } from './app/pages'
-import { offerLostRecords } from './app/recovery-offer'
+import { scheduleRecoveryOffer } from './app/recovery-offer'
 import {
   findPageToOpen,
   getFirstPage,
   preloadPages,
-  readSystemInfo,
+  trackSystemInfo,
   recordLaunch,
   reduceLogging,
   reportDatabaseOpenFailure,
@@ -33,7 +33,7 @@ import {
   warnIfClocksDiffer,
 } from './app/start'
 import { checkVerAndUpdata } from './app/update'
-import { explainFailedStart, waitForOtherTabToClose } from './app/waiting-page'
+import { showStartErrors, waitForOtherTabToClose } from './app/waiting-page'
 import { getTrustedTime, refreshHostSettings } from './config/host-settings'
 import { initAuditLogSystem } from './database/audit/start'
 import { prepareDatabase } from './database/ready'
@@ -50,7 +50,7 @@ import { deleteAllDataIfRequested } from './sync/another-server/empty-device'
 import { installKeyboardHandling } from './widgets/keyboard'
 
 async function start(): Promise<void> {
-  explainFailedStart()
+  showStartErrors()
   if (!('parse' in URL)) await import('./platform/browser/older-browsers')
   // A second tab would damage the database, so it waits until the first one is closed.
   await waitForOtherTabToClose()
@@ -68,17 +68,17 @@ async function start(): Promise<void> {
 
   const app = createApp(App)
   app.use(createPinia())
-  app.config.errorHandler = recordComponentError
+  app.config.errorHandler = reportComponentError
   app.mount('#app')
 
   // Opens the database in the background, so that the first page appears at once.
   const isDatabaseReady = prepareDatabase().then(() => true, reportDatabaseOpenFailure)
 
-  await readSystemInfo()
+  await trackSystemInfo()
   await platform.navigation.relaunch(getFirstPage())
   warnIfClockIsBehind()
   watchVisibility()
-  ignoreLateDoubleTaps()
+  ignoreTapsForFormerContent()
   installKeyboardHandling()
   if (!getLeakProbeFlags().skipTopWindow) startDevices()
   scheduleVacuumFallback(VACUUM_FALLBACK_FIRST_MS)
@@ -96,7 +96,7 @@ async function start(): Promise<void> {
   if (await isDatabaseReady) {
     await restoreWronglyRevertedRowsToUploaded()
     await initAuditLogSystem()
-    offerLostRecords()
+    scheduleRecoveryOffer()
   }
 }
 

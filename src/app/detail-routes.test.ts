@@ -17,7 +17,7 @@ beforeEach(async () => {
   await prepareDatabase()
 })
 
-const findDetail = (routeKey: string, certNum = certNumId) =>
+const findDetailPage = (routeKey: string, certNum = certNumId) =>
   resolveWithTimeout(DETAIL_ROUTES.get(routeKey)!, certNum)
 
 type TableRows = [table: string, ...rows: Record<string, unknown>[]][]
@@ -26,7 +26,7 @@ const createArchiveRows = (...basicInfoHistoryList: object[]): TableRows[number]
   'profile',
   { id: 5, certNumId, residentName, data: { residentName, certNumId, basicInfoHistoryList } },
 ]
-const hypertensionEntry = { historyName: '0202', id: 7 }
+const hypertensionHistoryEntry = { historyName: '0202', id: 7 }
 const visitRows: TableRows[number] = [
   'followUp',
   { id: 1, certNumId, type: 1, followupDate: 100 },
@@ -47,7 +47,7 @@ it.each<[string, string, TableRows, object]>([
   [
     'a new visit for a resident with the disease',
     'hypertension-followup',
-    [createArchiveRows(hypertensionEntry)],
+    [createArchiveRows(hypertensionHistoryEntry)],
     { url: `${formFolder}/heightVisit`, params: newVisitParams, notice: '暂无高血压随访，跳转到新增页面' },
   ],
   [
@@ -57,7 +57,7 @@ it.each<[string, string, TableRows, object]>([
     { error: '该居民没有高血压' },
   ],
   [
-    'a new COPD visit by the code of the disease in the archive',
+    'a new COPD visit for a resident with COPD',
     'copd-followup',
     [createArchiveRows({ historyName: '0204', value: '1' })],
     { url: `${formFolder}/copdVisit`, params: newVisitParams, notice: '暂无慢阻肺随访，跳转到新增页面' },
@@ -129,9 +129,9 @@ it.each<[string, string, TableRows, object]>([
     [],
     { url: '/pages/demo/dietary/tcm-dietary-form', params: { mode: 'info', type: 'create', certNumId } },
   ],
-])('finds %s', async (_case, routeKey, rows, expectedResult) => {
+])('finds the page for a menu entry: %s', async (_case, routeKey, rows, expectedResult) => {
   for (const [table, ...records] of rows) for (const record of records) await addModel(table, record)
-  expect(await findDetail(routeKey)).toMatchObject(expectedResult)
+  expect(await findDetailPage(routeKey)).toMatchObject(expectedResult)
 })
 
 it('ignores the case of the last letter of ID numbers', async () => {
@@ -140,16 +140,16 @@ it('ignores the case of the last letter of ID numbers', async () => {
     await addModel(table, { id: 8, certNumId: lowerCaseNumber, data: {} })
   await addModel('familyFile', { id: 8, headCertNum: lowerCaseNumber })
   for (const routeKey of ['profile', 'common-followup', 'person-sign', 'family-file'])
-    expect(await findDetail(routeKey)).toMatchObject({ params: { id: 8 } })
+    expect(await findDetailPage(routeKey)).toMatchObject({ params: { id: 8 } })
   platform.storage.set('gxyMindList', JSON.stringify([{ certNumId: lowerCaseNumber }]))
-  expect(await findDetail('hypertension-archive')).toHaveProperty('url')
+  expect(await findDetailPage('hypertension-archive')).toHaveProperty('url')
 })
 
 it('finds no records for a resident without an ID number', async () => {
   await addModel('profile', { id: 1, certNumId: '', data: {} })
   await addModel('familyFile', { id: 1, headCertNum: '', is_deleted: 1 })
-  expect(await findDetail('profile', '')).toEqual({ error: '暂无数据' })
-  expect(await findDetail('family-file', '')).toEqual({ error: '暂无数据' })
+  expect(await findDetailPage('profile', '')).toEqual({ error: '暂无数据' })
+  expect(await findDetailPage('family-file', '')).toEqual({ error: '暂无数据' })
   expect(feedback.questions).toEqual([])
 })
 
@@ -161,11 +161,11 @@ it('finds a special archive if it is in the stored list, and none if the list is
     ['[{"certNumId":', { error: '暂无数据' }],
   ] as const) {
     platform.storage.set('gxyMindList', storedList)
-    expect(await findDetail('hypertension-archive')).toEqual(expectedResult)
+    expect(await findDetailPage('hypertension-archive')).toEqual(expectedResult)
   }
 })
 
-describe('a deleted household', () => {
+describe('deleted households', () => {
   const deletedHousehold = { headCertNum: certNumId, is_deleted: 1 }
 
   it.each<[string, object, string]>([
@@ -176,21 +176,24 @@ describe('a deleted household', () => {
       '家庭成员3人，已填签约状态',
     ],
     ['nothing', {}, '基本未填写'],
-  ])('is described by %s and restored only when the doctor confirms', async (_case, contents, summary) => {
-    await addModel('familyFile', { id: 4, ...deletedHousehold, ...contents })
-    expect(await findDetail('family-file')).toEqual({ error: '已取消恢复' })
-    expect(await findModel('familyFile', 'is_deleted = 1')).toHaveLength(1)
-    expect(feedback.questions[0]?.content).toContain(`· 删除时间：时间未知\n· 已填数据：${summary}\n`)
+  ])(
+    'describes a deleted household by %s, and restores it only when the doctor confirms',
+    async (_case, contents, summary) => {
+      await addModel('familyFile', { id: 4, ...deletedHousehold, ...contents })
+      expect(await findDetailPage('family-file')).toEqual({ error: '已取消恢复' })
+      expect(await findModel('familyFile', 'is_deleted = 1')).toHaveLength(1)
+      expect(feedback.questions[0]?.content).toContain(`· 删除时间：时间未知\n· 已填数据：${summary}\n`)
 
-    feedback.answers.push(true)
-    expect(await findDetail('family-file')).toMatchObject({
-      params: { id: 4 },
-      notice: '已恢复已删除的家庭档案',
-    })
-    expect(await findModel('familyFile', 'is_deleted = 0')).toHaveLength(1)
-  })
+      feedback.answers.push(true)
+      expect(await findDetailPage('family-file')).toMatchObject({
+        params: { id: 4 },
+        notice: '已恢复已删除的家庭档案',
+      })
+      expect(await findModel('familyFile', 'is_deleted = 0')).toHaveLength(1)
+    },
+  )
 
-  it('is selected from the first six if there are several', async () => {
+  it('lets the doctor select one of the first six deleted households', async () => {
     const choose = vi.spyOn(platform.feedback, 'choose')
     const delete_time = new Date(2026, 4, 1).getTime()
     for (let id = 1; id <= 7; id++) {
@@ -203,13 +206,13 @@ describe('a deleted household', () => {
       })
     }
     feedback.answers.push(1)
-    expect(await findDetail('family-file')).toMatchObject({ params: { id: 2 } })
+    expect(await findDetailPage('family-file')).toMatchObject({ params: { id: 2 } })
     expect(choose.mock.calls[0]![0]).toHaveLength(6)
     expect(choose.mock.calls[0]![0][1]).toBe('F2（05-01删除 · 电话已填）')
   })
 })
 
-describe('the time limit of a look-up', () => {
+describe('the time limit of a search', () => {
   beforeEach(() => {
     vi.useFakeTimers()
     return () => vi.useRealTimers()
@@ -224,13 +227,13 @@ describe('the time limit of a look-up', () => {
   it.each([
     [2_999, target],
     [3_001, undefined],
-  ])('returns after %i ms: %o', async (ms, expectedResult) => {
+  ])('stops waiting after three seconds: a search of %i ms returns %o', async (ms, expectedResult) => {
     const detail = resolveWithTimeout(() => resolveAfter(ms, target), certNumId)
     await vi.advanceTimersByTimeAsync(ms)
     expect(await detail).toEqual(expectedResult)
   })
 
-  it('is paused while the doctor reads a question, and prevents questions once it has expired', async () => {
+  it('pauses the time limit while the doctor reads a question, and asks none after it has expired', async () => {
     const resultAfterQuestion = resolveWithTimeout(
       async ({ ask }) => ask(() => resolveAfter(60_000, target)),
       certNumId,

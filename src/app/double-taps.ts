@@ -1,6 +1,6 @@
 import { contentChange, DOUBLE_TAP_MS } from '@/widgets/drawn'
 
-const SAME_PLACE_PX = 24
+const SAME_PLACE_RADIUS_PX = 24
 
 const getLayer = ({ target }: Event) =>
   target instanceof Element ? target.closest('main, [role="dialog"], [role="menu"], [role="listbox"]') : null
@@ -13,7 +13,7 @@ const isInHeader = ({ target }: Event) => target instanceof Element && !!target.
  * or page that has just appeared under the finger, and delete something unasked. A slow phone may also report a tap a
  * second late, when new content has been drawn.
  */
-export function ignoreLateDoubleTaps(): void {
+export function ignoreTapsForFormerContent(): void {
   let lastTap = { layer: null as Element | null, x: 0, y: 0, time: Number.NEGATIVE_INFINITY }
   /** The layer that received the first of several quick taps, or undefined if that tap was ignored. */
   let firstTapLayer: Element | null | undefined
@@ -29,7 +29,7 @@ export function ignoreLateDoubleTaps(): void {
     const { clientX: x, clientY: y, timeStamp: time, detail: tapCount } = event
     if (time < contentChange.drawnAt && !isInHeader(event)) return true
     if (layer === lastTap.layer) return false
-    const isSamePlace = Math.hypot(x - lastTap.x, y - lastTap.y) < SAME_PLACE_PX
+    const isSamePlace = Math.hypot(x - lastTap.x, y - lastTap.y) < SAME_PLACE_RADIUS_PX
     return isSamePlace && (time < getGracePeriodEnd(layer) || (tapCount > 2 && layer !== firstTapLayer))
   }
 

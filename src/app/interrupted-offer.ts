@@ -35,7 +35,10 @@ const findUnsavedRecords = (): UnsavedRecord[] => [
   })),
 ]
 
-/** Shows the menu of the record's module, so that the doctor can get to its list. The home page has none. */
+/**
+ * Shows the menu of the open record's module, so that the doctor can go to its list. The home page, from which the
+ * record was opened, has no menu.
+ */
 function showModuleMenu(): void {
   const module = navigationState.navMenuList.find(({ id }) => id === getOpenRecord()?.moduleId)
   if (module) useAppStore().setActiveMenuList(module.pageList)

@@ -29,7 +29,7 @@ export function watchVisibility(): void {
   onShow()
 }
 
-export function recordComponentError(
+export function reportComponentError(
   error: unknown,
   component: { $options?: { name?: string; __name?: string } } | null,
   info: string,
@@ -40,6 +40,6 @@ export function recordComponentError(
     'VUE-ERROR',
     maskPersonalData(`${name} :: ${info} :: ${error instanceof Error ? error.stack : String(error)}`),
   )
-  // Otherwise, the button that the doctor has tapped would seem to do nothing.
+  // Tells the doctor, because the tapped button would otherwise seem to do nothing.
   $toast('出错了，刚才的操作可能没有完成', 'warning')
 }

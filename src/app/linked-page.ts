@@ -7,10 +7,12 @@ import { platform } from '@/platform'
 import { normalizePagePath, parseAddress } from '@/platform/address'
 import { useUserStore } from '@/store/user'
 
-/** Empty, or the page to open as soon as the doctor is logged in. */
+/** The page to open as soon as the doctor is logged in, or an empty text. */
 let linkedPath = ''
 
-/** Removes the link from the browser's address. Otherwise, the back key would open the page again. */
+/**
+ * Saves the linked path and removes it from the browser's address. Otherwise, the back key would open the page again.
+ */
 function captureLink(): void {
   if (!location.hash) return
   // Ignores the link's parameters, because a stranger may have sent it: it must not decide what the page shows.

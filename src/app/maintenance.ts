@@ -1,6 +1,6 @@
 /**
- * Compacting locks the database: pages would scroll, but not respond to taps. It therefore runs when the application is
- * hidden, or after an hour if that never happens.
+ * Compacts the database while the application is hidden, or after an hour if that never happens. Compacting locks the
+ * database: pages would scroll, but not respond to taps.
  */
 import { getDbFileBytes, vacuumDatabase } from '@/database/health/vacuum'
 import { isAppBusy } from '@/guards/at-work'
@@ -40,7 +40,7 @@ async function runVacuumWithEvidence(reason: string): Promise<void> {
   fileLogger.warn('DB-LOCK', 'VACUUM 完成', { reason, costMs: Date.now() - startedAt, dbMB })
 }
 
-/** Called each time the application is hidden. The fallback is no longer needed then. */
+/** Called each time the application is hidden. Cancels the fallback, which is only needed if that never happens. */
 export function runMaintenance(): void {
   clearTimeout(vacuumFallbackTimer)
   // A synchronisation continues while the application is hidden, and would fail if the database was locked for long.

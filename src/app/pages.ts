@@ -26,7 +26,7 @@ const recordPages = Object.values(kinds).flatMap(
       : [],
 )
 
-const recordLists = Object.values(kinds).flatMap(
+const listPages = Object.values(kinds).flatMap(
   ({ showList: load, list: path, name, listTitle: title = `${name}列表` }): PageEntry[] =>
     load && path ? [{ path, title, load }] : [],
 )
@@ -41,5 +41,5 @@ export const pages: PageEntry[] = [
   { path: BLANK_PAGE, title: '泄漏二分探针', header: false, entry: true, load: () => import('@/diagnostics/BlankPage.vue') },
   { path: NOT_FOUND_PAGE, title: 'Not Found', keepsMenu: true, load: () => import('./MissingPage.vue') },
   ...recordPages,
-  ...recordLists,
+  ...listPages,
 ]

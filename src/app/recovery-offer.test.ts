@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { getJournalDaysToCheck } from '@/database/health/file-check'
 import { findMissingSnapshotRecords, restoreFromLogs } from '@/database/recovery'
 import { installTestPlatform } from '@/platform/testing'
-import { offerLostRecords } from './recovery-offer'
+import { scheduleRecoveryOffer } from './recovery-offer'
 
 vi.mock('@/database/recovery')
 
@@ -16,7 +16,7 @@ it('searches 30 days of the journal until a recovery succeeds, then 3 days', asy
     .mockResolvedValue({ total: 1, recovered: 1 } as never)
   const recoverAndGetDays = async () => {
     feedback.answers.push(true)
-    offerLostRecords()
+    scheduleRecoveryOffer()
     await vi.advanceTimersByTimeAsync(20_000)
     return getJournalDaysToCheck()
   }

@@ -5,14 +5,17 @@ import { platform } from '@/platform'
 
 const CHECK_DELAY_MS = 20_000
 
-/** Searches the journal for lost records. Waits 20 seconds, so that this doesn't slow the doctor's first taps. */
-export function offerLostRecords(): void {
+/**
+ * Searches the journal for lost records, and offers to recover them. Waits 20 seconds, so that the search doesn't slow
+ * the doctor's first taps.
+ */
+export function scheduleRecoveryOffer(): void {
   setTimeout(() => {
-    checkJournal().catch((error) => console.warn('检查操作日志失败', error))
+    offerRecovery().catch((error) => console.warn('检查操作日志失败', error))
   }, CHECK_DELAY_MS)
 }
 
-async function checkJournal(): Promise<void> {
+async function offerRecovery(): Promise<void> {
   const days = getJournalDaysToCheck()
   const missingRecords = await findMissingSnapshotRecords(days)
   if (!missingRecords.length) return markJournalChecked()
@@ -25,12 +28,12 @@ async function checkJournal(): Promise<void> {
     cancel: '稍后处理',
   })
   if (!shouldRecover) return
-  const isDone = await recoverRecords(days, {
+  const isRecovered = await recoverRecords(days, {
     running: '找回中...',
     done: '找回完成',
     recovered: '找回',
     failed: () => '找回失败，可在设置-数据找回中重试',
   })
   // After a failure, the next start offers the recovery again.
-  if (isDone) markJournalChecked()
+  if (isRecovered) markJournalChecked()
 }

@@ -17,8 +17,8 @@ it.each([
   ['accepts 20 minutes later', '2027-01-31T10:20', false],
   ['accepts 8 hours earlier on the same day', '2027-01-31T02:00', false],
   ['ignores a host with a date before the release', '2020-01-01T00:00', false],
-])('compares the device’s date with the host’s: %s', (_, hostTime, isWarned) => {
+])('compares the device’s date with the host’s: %s', (_, hostTime, shouldWarn) => {
   warnIfClocksDiffer(Date.parse(hostTime))
-  expect(testPlatform.feedback.questions).toHaveLength(isWarned ? 1 : 0)
-  if (isWarned) expect(testPlatform.feedback.questions[0]!.content).toMatch(/2027年1月31日.*2026年12月31日/)
+  expect(testPlatform.feedback.questions).toHaveLength(shouldWarn ? 1 : 0)
+  if (shouldWarn) expect(testPlatform.feedback.questions[0]!.content).toMatch(/2027年1月31日.*2026年12月31日/)
 })

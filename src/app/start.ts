@@ -37,8 +37,8 @@ export function reduceLogging(): void {
 }
 
 /**
- * Saves the time of each start. A start soon after the last one is logged, because the browser has probably discarded
- * the page, for example to free memory.
+ * Saves the version and the time of this start. Logs a start soon after the last one, because the browser has probably
+ * discarded the page, for example to free memory.
  */
 export function recordLaunch(now = Date.now()): void {
   platform.storage.set('appVersionCode', platform.runtime.versionCode)
@@ -62,8 +62,8 @@ export async function requestPersistentStorage(): Promise<void> {
 const CERTIFICATE_WARNING_SHOWN_KEY = 'certificateQuestioned'
 
 /**
- * If the browser doesn't trust the host's certificate, the application only opens online. Warns the doctor, but only
- * once.
+ * Stores the application for offline use. Warns the doctor, but only once, if the browser refuses because it doesn't
+ * trust the host's certificate.
  */
 export async function storeForOfflineOrWarn(): Promise<void> {
   if ((await storeForOffline()) || platform.storage.get(CERTIFICATE_WARNING_SHOWN_KEY)) return
@@ -78,16 +78,16 @@ export async function storeForOfflineOrWarn(): Promise<void> {
 }
 
 /**
- * A device may show an old date after its battery was empty. New visits would then replace those of that day. The date
- * is certainly wrong if it is before the release of this version.
+ * Warns if the device's date is before the release of this version. After an empty battery, a device may show an old
+ * date, and new visits would replace those of that day.
  */
 export function warnIfClockIsBehind(): void {
   if (isBeforeRelease(Date.now())) showWrongDateWarning()
 }
 
 /**
- * Only another clock can show that the device's clock is ahead. The host's clock may also be wrong, so the doctor
- * decides.
+ * Warns if the host shows another date, because the device's clock may also be ahead. The host's clock may be the wrong
+ * one, so the doctor decides.
  */
 export function warnIfClocksDiffer(hostTime: number): void {
   const now = Date.now()
@@ -116,7 +116,8 @@ export function getFirstPage(): string {
   return useUserStore().isTokenValid() ? HOME_PAGE : LOGIN_PAGE
 }
 
-export async function readSystemInfo(): Promise<void> {
+/** Saves information about the device in the application's store, now and each time the window is resized. */
+export async function trackSystemInfo(): Promise<void> {
   const updateSystemInfo = async () => {
     const info = await platform.runtime.systemInfo()
     const store = useAppStore()
@@ -128,7 +129,7 @@ export async function readSystemInfo(): Promise<void> {
 }
 
 /**
- * Shows a loading mask while the page's code loads, so that the doctor doesn't tap again or type into the former page.
+ * Finds a page. While its code loads, a loading mask keeps the doctor from tapping again or typing into the former page.
  */
 export function findPageToOpen(address: string): PageEntry | undefined {
   const page = findPage(address)
@@ -143,7 +144,8 @@ export async function preloadPages(pages: readonly PageEntry[]): Promise<void> {
       await load()
     }
   } catch {
-    // Stops, because most pages share a file. Opening a page tries again, and reports the error.
+    // Stops: most pages share a file, so the others would fail, too. Opening a page loads it again, and reports the
+    // error.
   }
 }
 

@@ -28,7 +28,7 @@ function installPlatform(respond: () => HttpReply) {
   return testPlatform.feedback
 }
 
-const createReply =
+const respondWith =
   (version: unknown, status = 200) =>
   () => ({ status, data: { version } })
 const failRequest = () => {
@@ -36,9 +36,9 @@ const failRequest = () => {
 }
 
 it.each<[string, () => HttpReply, string]>([
-  ['that there is no newer version', createReply(105), '已经是最新版本'],
-  ['an unusable reply', createReply('soon'), '检测版本失败'],
-  ['an error of the host', createReply(106, 500), '检测版本失败'],
+  ['that there is no newer version', respondWith(105), '已经是最新版本'],
+  ['an unusable reply', respondWith('soon'), '检测版本失败'],
+  ['an error of the host', respondWith(106, 500), '检测版本失败'],
   ['a missing network', failRequest, '检测版本失败'],
 ])('reports %s only if the doctor has asked for the check', async (_case, respond, toast) => {
   const feedback = installPlatform(respond)
@@ -50,7 +50,7 @@ it.each<[string, () => HttpReply, string]>([
 })
 
 it('offers a newer version, and restarts with it when the doctor agrees', async () => {
-  const feedback = installPlatform(createReply('106'))
+  const feedback = installPlatform(respondWith('106'))
   await checkVerAndUpdata(true, true)
   expect(fetchNewVersion).not.toHaveBeenCalled()
   feedback.answers.push(true)
@@ -65,7 +65,7 @@ it('offers a newer version, and restarts with it when the doctor agrees', async 
 })
 
 it('asks about unsaved changes before the restart', async () => {
-  const feedback = installPlatform(createReply(106))
+  const feedback = installPlatform(respondWith(106))
   await platform.navigation.open('/record')
   const [page] = platform.navigation.pages()
   guardUnsavedChanges(page!, { hasUnsavedChanges: () => true, save: async () => true, dropChanges: () => {} })

@@ -29,7 +29,7 @@ async function fetchNewestVersion(): Promise<number> {
 }
 
 /**
- * `showWaiting` is for a doctor who has asked for the check: it also reports failures, and that there is no newer
+ * Set `showWaiting` if the doctor has asked for the check. Then failures are reported, too, and that there is no newer
  * version.
  */
 export async function checkVerAndUpdata(showWaiting = false, allowCancel = false): Promise<void> {

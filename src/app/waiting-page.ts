@@ -14,17 +14,15 @@ function showNotice(text: string): HTMLElement {
   return notice
 }
 
-/** Without this notice, an error during the start would leave the screen empty. */
-export function explainFailedStart(): void {
+/** Shows a notice if an error occurs before the first page appears. Otherwise, the screen would stay empty. */
+export function showStartErrors(): void {
   addEventListener('error', () => {
     if (!document.querySelector('main, .start-notice'))
       showNotice(isSecureContext ? START_FAILED_MESSAGE : INSECURE_ADDRESS_MESSAGE)
   })
 }
 
-/**
- * Resolves as soon as this page may use the stored data. Until then, a notice asks the doctor to use the other window.
- */
+/** Resolves as soon as this page may use the stored data. Until then, a notice asks the doctor to use the other tab. */
 export async function waitForOtherTabToClose(): Promise<void> {
   if (await claimDevice()) return
   const notice = showNotice('应用已在另一个窗口打开。请回到那个窗口继续使用；关闭它以后，这里会自动打开。')

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { installTestPlatform } from '@/platform/testing'
-import { installConsoleGuard, shrinkArgs } from './console'
+import { installConsoleGuard, shortenArgs } from './console'
 
-const hooks = globalThis as typeof globalThis &
+const consoleHooks = globalThis as typeof globalThis &
   Record<'__logLevel' | '__logMute' | '__guardCheck', (name?: string) => unknown>
 const printedLines: unknown[][] = []
 
@@ -13,7 +13,7 @@ beforeEach(() => {
     vi.spyOn(console, method).mockImplementation((...args) => void printedLines.push([method, ...args]))
   }
   installConsoleGuard()
-  hooks.__logLevel('error')
+  consoleHooks.__logLevel('error')
   printedLines.length = 0
 })
 afterEach(() => {
@@ -39,7 +39,7 @@ it.each([
   ['nonsense', 'error'],
   ['off', ''],
 ])('respects the log level "%s"', (level, expectedMethods) => {
-  hooks.__logLevel(level)
+  consoleHooks.__logLevel(level)
   printedLines.length = 0
   vi.advanceTimersByTime(10_000)
   console.error(level)
@@ -49,10 +49,10 @@ it.each([
 })
 
 it('wraps a console method again if other code has replaced it', () => {
-  expect(hooks.__guardCheck()).toBe(false)
+  expect(consoleHooks.__guardCheck()).toBe(false)
   console.error = (...args) => void printedLines.push(['other', ...args])
-  expect(hooks.__guardCheck()).toBe(true)
-  hooks.__logMute()
+  expect(consoleHooks.__guardCheck()).toBe(true)
+  consoleHooks.__logMute()
   console.error('x')
   expect(printedLines).toEqual([])
 })
@@ -74,5 +74,5 @@ it.each<[unknown[], unknown[]]>([
     ['失败', { residentName: '***', token: '***', n: 1 }],
   ],
 ])('shortens %j and masks personal data', (args, shownArgs) => {
-  expect(shrinkArgs(args)).toEqual(shownArgs)
+  expect(shortenArgs(args)).toEqual(shownArgs)
 })

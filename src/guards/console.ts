@@ -28,7 +28,7 @@ const LEVEL_OF = {
   error: 'error',
 } as const satisfies Record<string, LogLevel>
 type ConsoleMethod = keyof typeof LEVEL_OF
-type Print = (...args: unknown[]) => void
+type PrintFunction = (...args: unknown[]) => void
 
 const createRateWindow = () => ({ start: Number.NEGATIVE_INFINITY, count: 0, dropped: 0 })
 
@@ -39,9 +39,10 @@ const state = {
   windows: { warn: createRateWindow(), error: createRateWindow() },
   totals: { log: 0, info: 0, debug: 0, trace: 0, warn: 0, error: 0, dropped: 0, droppedByLevel: 0 },
 }
-let printDirectly: Print = () => {}
+/** The original `console.log`, for the messages of this guard. */
+let printDirectly: PrintFunction = () => {}
 
-function shrink(value: unknown): unknown {
+function shortenValue(value: unknown): unknown {
   if (typeof value === 'string') {
     return value.length > MAX_ARG_CHARS ? `${value.slice(0, MAX_ARG_CHARS)}…[${value.length}字]` : value
   }
@@ -60,13 +61,15 @@ function shrink(value: unknown): unknown {
   }
 }
 
-export function shrinkArgs(args: readonly unknown[]): unknown[] {
-  const shownArgs = args.slice(0, MAX_ARGS).map((value) => maskPersonalData(shrink(value)))
+export function shortenArgs(args: readonly unknown[]): unknown[] {
+  const shownArgs = args.slice(0, MAX_ARGS).map((value) => maskPersonalData(shortenValue(value)))
   return args.length > MAX_ARGS ? [...shownArgs, `…(另有 ${args.length - MAX_ARGS} 个参数)`] : shownArgs
 }
 
-/** Allows 20 messages in 3 seconds, which are enough to see what is wrong. */
-function isWithinLimit(method: 'warn' | 'error', printOriginal: Print): boolean {
+/**
+ * Counts a message, and returns false if it exceeds the limit. 20 messages in 3 seconds are enough to see what is wrong.
+ */
+function consumeRateLimit(method: 'warn' | 'error', printOriginal: PrintFunction): boolean {
   const rateWindow = state.windows[method]
   const now = performance.now()
   if (now - rateWindow.start >= WINDOW_MS) {
@@ -85,15 +88,15 @@ function isWithinLimit(method: 'warn' | 'error', printOriginal: Print): boolean 
 
 const isMuted = (level: LogLevel) => !state.forceOn && (state.forceMute || LOG_LEVELS[level] > state.level)
 
-function printIfAllowed(method: ConsoleMethod, printOriginal: Print, args: readonly unknown[]): void {
+function printIfAllowed(method: ConsoleMethod, printOriginal: PrintFunction, args: readonly unknown[]): void {
   state.totals[method]++
-  if ((method === 'warn' || method === 'error') && !isWithinLimit(method, printOriginal)) return
+  if ((method === 'warn' || method === 'error') && !consumeRateLimit(method, printOriginal)) return
   const level = LEVEL_OF[method]
   if (isMuted(level)) {
     state.totals.droppedByLevel++
     return
   }
-  const shownArgs = shrinkArgs(args)
+  const shownArgs = shortenArgs(args)
   const critical = level === 'error'
   const key = shownArgs
     .slice(0, 1)
@@ -110,7 +113,7 @@ function printIfAllowed(method: ConsoleMethod, printOriginal: Print, args: reado
 const wrappers = (Object.keys(LEVEL_OF) as ConsoleMethod[]).map((method) => ({
   method,
   // Prints a trace with `console.log`, because `console.trace` would add the stack of this guard.
-  wrapper: (printOriginal: Print, ...args: unknown[]) =>
+  wrapper: (printOriginal: PrintFunction, ...args: unknown[]) =>
     printIfAllowed(method, method === 'trace' ? printDirectly : printOriginal, args),
 }))
 
@@ -127,7 +130,7 @@ const getLevelName = () => Object.entries(LOG_LEVELS).find(([, value]) => value 
 
 /** Returns true if a method had to be wrapped: at the first call, or after other code has replaced the wrapper. */
 function ensureConsoleGuard(): boolean {
-  const target: Record<ConsoleMethod, Print> = console
+  const target: Record<ConsoleMethod, PrintFunction> = console
   const originalLog = target.log
   const newWrappers = wrappers.filter(({ method, wrapper }) => wrapMethod(target, method, wrapper))
   if (newWrappers.some(({ method }) => method === 'log')) printDirectly = originalLog

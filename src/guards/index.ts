@@ -28,7 +28,7 @@ const GUARD_INSTALLERS = [
   installLeakProbes,
 ]
 
-/** Loaded on demand, because few devices ever need it. */
+/** Loads the probes on demand, because few devices ever need them. */
 async function installLeakProbes(): Promise<void> {
   if (getLeakProbeFlags().profileHooks) (await import('./leaks')).installLeakProfileProbes()
 }

@@ -102,7 +102,7 @@ function forceClose(overlay: Overlay, kind: OverlayKind | 'manual' = overlay.kin
 
 function closeTimedOutOverlays(lateMs: number): void {
   for (const overlay of [...overlays]) {
-    // A busy thread can't renew its masks, so that time doesn't count.
+    // While the thread is busy, masks can't be renewed, so that time doesn't count.
     overlay.renewedAt += Math.max(0, lateMs)
     if (hasTimedOut(overlay, performance.now())) forceClose(overlay)
   }

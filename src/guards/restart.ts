@@ -4,7 +4,10 @@ import { fileLogger } from '@/logging/file-logger'
 import { confirmLeaving } from '@/navigation/unsaved-changes'
 import { platform } from '@/platform'
 
-/** Returns false if the doctor stays with unsaved changes, or if the device can't store all data. */
+/**
+ * Restarts the application after storing all data. Returns false if the doctor stays with unsaved changes, or if the
+ * device can't store all data.
+ */
 export async function restartApp(reason: object = {}, prepare = async () => {}): Promise<boolean> {
   if (!(await confirmLeaving())) return false
   platform.events.emit('app:givenUp')

@@ -15,7 +15,7 @@ export async function logError(type: 'app_error' | 'promise_reject', error: unkn
   const stack = maskPersonalData((error instanceof Error && error.stack) || '')
   const tag = type === 'app_error' ? 'APP-ERROR' : 'APP-PROMISE'
   fileLogger.error(tag, [message, stack].filter(Boolean).join('\n'))
-  // An error that repeats all the time would otherwise delay the saving of records.
+  // Saves only some of the errors that repeat all the time, because they would delay the saving of records.
   if (!governor.admit({ channel: 'file', level: 'error', key: [type, message] })) return
   const row = {
     error_type: type,

@@ -1,8 +1,8 @@
 import { platform } from '@/platform'
 
 /**
- * Runs the work at regular intervals. `lateMs` is how late it runs because the main thread was busy. Pauses while the
- * application is hidden, because browsers delay timers then. Returns the function that stops it.
+ * Runs the work at regular intervals, but not while the application is hidden, because browsers then delay timers.
+ * `lateMs` is how late the work runs because the main thread was busy. Returns the function that stops it.
  */
 export function repeatWhileVisible(intervalMs: number, work: (lateMs: number) => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -10,7 +10,7 @@ export function repeatWhileVisible(intervalMs: number, work: (lateMs: number) =>
   const pause = () => clearTimeout(timer)
   function resume() {
     pause()
-    // `Date.now()` would jump if the clock is set.
+    // Not `Date.now()`, which jumps when the clock is set.
     dueAt = performance.now() + intervalMs
     timer = setTimeout(run, intervalMs)
   }
@@ -21,10 +21,10 @@ export function repeatWhileVisible(intervalMs: number, work: (lateMs: number) =>
       resume()
     }
   }
-  const stopListening = [platform.runtime.onShow(resume), platform.runtime.onHide(pause)]
+  const cleanups = [platform.runtime.onShow(resume), platform.runtime.onHide(pause)]
   if (platform.runtime.isShown()) resume()
   return () => {
     pause()
-    for (const stop of stopListening) stop()
+    for (const stop of cleanups) stop()
   }
 }

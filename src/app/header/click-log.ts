@@ -50,7 +50,7 @@ export interface TrackedClick {
   settle(outcome: ClickOutcome, details?: Record<string, unknown>): void
   /** Waits for `work`. Meanwhile, `expire` doesn't report the click. */
   during<T>(work: Promise<T>): Promise<T>
-  /** Called when the header accepts the next click. Logs an error if this one has had no effect. */
+  /** Called when the header accepts the next click. Logs an error if this click has had no effect. */
   expire(waitedMs: number): void
 }
 

@@ -19,21 +19,21 @@ vi.mock('../detail-routes', () => ({
   DETAIL_ROUTES: { get: (routeKey: string) => resolvers[routeKey] },
 }))
 
-const createEntry = (name: string, type: string): MenuEntry => ({
+const createMenuEntry = (name: string, type: string): MenuEntry => ({
   name,
   type,
   url: `/list/${name}`,
   url1: `/record/${name}`,
   routeKey: name,
 })
-const archiveEntry = createEntry('archive', '1')
-const visitEntry = createEntry('visit', '2')
-const contractEntry = createEntry('contract', '3')
+const archiveEntry = createMenuEntry('archive', '1')
+const visitEntry = createMenuEntry('visit', '2')
+const contractEntry = createMenuEntry('contract', '3')
 
 let feedback: TestFeedback
-let header: ReturnType<typeof useHeaderNavigation>
+let headerNavigation: ReturnType<typeof useHeaderNavigation>
 
-const getRoute = () => platform.navigation.pages().at(-1)?.route
+const getTopRoute = () => platform.navigation.pages().at(-1)?.route
 /** Returns the latest outcomes in the click log. */
 const getOutcomes = (count: number) => {
   const { __navDiag } = globalThis as unknown as { __navDiag(): { stage: string; outcome?: string }[] }
@@ -59,7 +59,7 @@ beforeEach(async () => {
   await platform.navigation.open('/list/visit')
   await $goLevel2('/record/visit', 'A')
   const scope = effectScope()
-  header = scope.run(useHeaderNavigation)!
+  headerNavigation = scope.run(useHeaderNavigation)!
   return () => {
     scope.stop()
     vi.useRealTimers()
@@ -87,15 +87,15 @@ it('ignores a click right after another one, and cancels a slow search on the ne
     new Promise((resolve) => {
       setTimeout(resolve, 2_000, { url: '/record/archive' })
     })
-  const slowNavigation = header.gotoPage(archiveEntry)
-  await header.gotoPage(contractEntry)
+  const slowNavigation = headerNavigation.gotoPage(archiveEntry)
+  await headerNavigation.gotoPage(contractEntry)
   expect(getOutcomes(1)).toEqual(['debounced'])
 
   await vi.advanceTimersByTimeAsync(900)
-  await header.gotoPage(contractEntry)
+  await headerNavigation.gotoPage(contractEntry)
   await vi.advanceTimersByTimeAsync(2_000)
   await slowNavigation
-  expect(getRoute()).toBe('record/contract')
+  expect(getTopRoute()).toBe('record/contract')
   expect(getOutcomes(2)).toEqual(['navigated', 'overtaken'])
 })
 
@@ -105,8 +105,8 @@ it('opens nothing if the doctor has gone back during the search', async () => {
     await platform.navigation.back()
     return { url: '/record/archive' }
   }
-  await header.gotoPage(archiveEntry)
-  expect([getRoute(), header.pendingEntry.value, getOutcomes(1)]).toEqual([
+  await headerNavigation.gotoPage(archiveEntry)
+  expect([getTopRoute(), headerNavigation.pendingEntry.value, getOutcomes(1)]).toEqual([
     'list/visit',
     undefined,
     ['overtaken'],
@@ -132,11 +132,11 @@ it.each<[string, MenuEntry, () => Promise<DetailResult>, string[], string]>([
   ['the search fails', archiveEntry, () => Promise.reject(new Error('damaged')), ['跳转出错了'], 'error'],
 ])('keeps the open record and says why if %s', async (_case, target, resolver, toasts, outcome) => {
   resolvers[target.name] = resolver
-  const navigation = header.gotoPage(target)
+  const navigation = headerNavigation.gotoPage(target)
   await vi.advanceTimersByTimeAsync(3_000)
   await navigation
   expect(feedback.toasts).toEqual(toasts)
-  expect([getRoute(), getOutcomes(1)]).toEqual(['record/visit', [outcome]])
+  expect([getTopRoute(), getOutcomes(1)]).toEqual(['record/visit', [outcome]])
 })
 
 const saveAfter = (ms: number, saved: boolean) => () =>
@@ -150,27 +150,30 @@ it.each([
   // Saving takes a minute, because the doctor reads a question.
   ['save', saveAfter(60_000, true), 'record/archive'],
   ['save', saveAfter(0, false), 'record/visit'],
-])('asks only once about unsaved changes, with the answer "%s"', async (answer, save, expectedRoute) => {
-  guardOpenRecord(true, save)
-  feedback.answers.push(answer)
-  const navigation = header.gotoPage(archiveEntry)
-  await vi.advanceTimersByTimeAsync(60_000)
-  await navigation
-  expect(feedback.questions).toMatchObject([{ title: '切换到「archive」' }])
-  expect([getRoute(), feedback.toasts]).toEqual([expectedRoute, []])
-  expect(navigationState.pendingSwitchAfterSave).toBeUndefined()
-})
+])(
+  'asks only once about unsaved changes, and follows the answer "%s"',
+  async (answer, save, expectedRoute) => {
+    guardOpenRecord(true, save)
+    feedback.answers.push(answer)
+    const navigation = headerNavigation.gotoPage(archiveEntry)
+    await vi.advanceTimersByTimeAsync(60_000)
+    await navigation
+    expect(feedback.questions).toMatchObject([{ title: '切换到「archive」' }])
+    expect([getTopRoute(), feedback.toasts]).toEqual([expectedRoute, []])
+    expect(navigationState.pendingSwitchAfterSave).toBeUndefined()
+  },
+)
 
 it('searches for the records of the resident who is now selected in the form', async () => {
   const page = guardOpenRecord(false)
-  const searchedNumbers: string[] = []
+  const searchedIdNumbers: string[] = []
   resolvers.archive = async ({ certNum }) => {
-    searchedNumbers.push(certNum)
+    searchedIdNumbers.push(certNum)
     return { url: '/record/archive' }
   }
   setShownResident(page, { certNumId: 'B' })
-  await header.gotoPage(archiveEntry)
-  expect([searchedNumbers, getOpenRecord()?.certNum]).toEqual([['B'], 'B'])
+  await headerNavigation.gotoPage(archiveEntry)
+  expect([searchedIdNumbers, getOpenRecord()?.certNum]).toEqual([['B'], 'B'])
 })
 
 it.each([
@@ -181,16 +184,16 @@ it.each([
   if (pageAbove === SETTINGS_PAGE) await platform.navigation.open(pageAbove)
   else await $goLevel2(pageAbove, 'A')
   guardOpenRecord(false)
-  await header.gotoPage(target)
+  await headerNavigation.gotoPage(target)
   expect(platform.navigation.pages().map((page) => page.key)).toEqual([expect.any(Number), key])
   expect(feedback.questions).toEqual([])
 })
 
-it('asks about unsaved changes below the settings before going home, and shows them', async () => {
+it('shows the record below the settings and asks about its changes before going home', async () => {
   guardOpenRecord(true)
   await platform.navigation.open(SETTINGS_PAGE)
-  await header.gotoPage('home')
-  expect([getRoute(), feedback.questions.length, getOutcomes(1)]).toEqual([
+  await headerNavigation.gotoPage('home')
+  expect([getTopRoute(), feedback.questions.length, getOutcomes(1)]).toEqual([
     'record/visit',
     1,
     ['confirm-popup'],
@@ -203,12 +206,12 @@ it('goes back to the list below several records and refreshes it, and then goes 
   await platform.navigation.relaunch(recordKinds.household.list)
   await $goLevel2(recordKinds.household.page, 'A')
   await $goLevel2(recordKinds.general.page, 'A')
-  await header.gotoBack()
+  await headerNavigation.gotoBack()
   expect(platform.navigation.pages()).toMatchObject([{ route: recordKinds.household.list.slice(1) }])
   expect(refresh.mock.calls).toEqual([[{ refresh: true }]])
 
   await vi.advanceTimersByTimeAsync(400)
-  await header.gotoPage('home')
+  await headerNavigation.gotoPage('home')
   expect(platform.navigation.pages()).toMatchObject([{ route: HOME_PAGE.slice(1) }])
   expect(useAppStore()).toMatchObject({ moudleMenu: [], pageActive: '0' })
 })
@@ -220,15 +223,15 @@ it('goes back to the list of a record that was opened from the home page, and sh
   useAppStore().clearActiveMenuList()
   await platform.navigation.relaunch(HOME_PAGE)
   await $goLevel2(page, 'A')
-  await header.gotoBack()
-  expect(`/${getRoute()}`).toBe(list)
+  await headerNavigation.gotoBack()
+  expect(`/${getTopRoute()}`).toBe(list)
   expect(useAppStore()).toMatchObject({ moudleMenu: pageList, pageActive: '5' })
 })
 
 it('logs clicks that had no effect, and keeps the latest 24 entries', async () => {
   platform.navigation.relaunch = () => new Promise(() => {})
   for (let click = 0; click < 20; click++) {
-    void header.gotoPage('home')
+    void headerNavigation.gotoPage('home')
     await vi.advanceTimersByTimeAsync(800)
   }
   expect(getOutcomes(24)).toEqual(Array(12).fill('no-result'))

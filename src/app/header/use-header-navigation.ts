@@ -30,7 +30,7 @@ const opensPage = ({ url, url1 = url }: MenuEntry, page: string) =>
   url1 === page || (tabPages.includes(url1) && tabPages.includes(page))
 
 export function useHeaderNavigation() {
-  const app = useAppStore()
+  const appStore = useAppStore()
   let latestClick: TrackedClick | undefined
   let isNavigating = false
   let unlockTimer: ReturnType<typeof setTimeout> | undefined
@@ -42,14 +42,14 @@ export function useHeaderNavigation() {
   const detailMenus = computed<readonly MenuEntry[]>(() => {
     const pageList = navigationState.navMenuList.find(({ id }) => id === openRecord.value?.moduleId)?.pageList
     if (pageList?.length) return pageList
-    return app.moudleMenu.length ? app.moudleMenu : getDefaultDetailMenu()
+    return appStore.moudleMenu.length ? appStore.moudleMenu : getDefaultDetailMenu()
   })
 
-  /** Records without a menu entry keep that of the page from which they were opened. */
+  /** Records without a menu entry keep the entry of the page from which they were opened. */
   const activeMenuType = computed(
     () =>
       detailMenus.value.find((entry) => opensPage(entry, `/${openRecord.value?.page.route}`))?.type ??
-      app.pageActive,
+      appStore.pageActive,
   )
 
   /** Returns undefined if the click follows too soon after the last one. */
@@ -69,12 +69,12 @@ export function useHeaderNavigation() {
   }
 
   /** Asks about unsaved changes in the pages that the click would close. */
-  function confirmNavigation(click: TrackedClick, closingCount?: number): Promise<boolean> {
-    if (hasUnsavedChanges(closingCount)) click.settle('confirm-popup')
-    return confirmLeaving(closingCount)
+  function confirmNavigation(click: TrackedClick, closingPageCount?: number): Promise<boolean> {
+    if (hasUnsavedChanges(closingPageCount)) click.settle('confirm-popup')
+    return confirmLeaving(closingPageCount)
   }
 
-  /** Returns to the last list, even if the record was opened from another record. */
+  /** Returns to the topmost open list, even if the record was opened from another record. */
   async function gotoBack(): Promise<void> {
     const click = startClick('back', BACK_LOCK_MS)
     if (!click) return
@@ -85,7 +85,7 @@ export function useHeaderNavigation() {
       if (listPage) await returnToPage(listPage)
       else {
         // A record that was opened from the home page has no module menu yet.
-        if (!app.moudleMenu.length) app.setActiveMenuList(detailMenus.value)
+        if (!appStore.moudleMenu.length) appStore.setActiveMenuList(detailMenus.value)
         await $goLevel1(getListPage(openRecord.value))
       }
       platform.events.emit('refresh', { refresh: true })
@@ -108,8 +108,8 @@ export function useHeaderNavigation() {
         return await switchRecord(openRecord.value, target, click)
       if (!(await confirmNavigation(click))) return
       if (target === 'home') {
-        app.clearActiveMenuList()
-        app.setPageActive('0')
+        appStore.clearActiveMenuList()
+        appStore.setPageActive('0')
       }
       await $goLevel1(target === 'home' ? HOME_PAGE : target.url)
       click.settle('navigated', { via: target === 'home' ? 'level1-home' : 'level1-menu' })

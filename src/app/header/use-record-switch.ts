@@ -58,7 +58,10 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
     return undefined
   }
 
-  /** Returns to the record if it is still open below this page, because two open copies could overwrite each other. */
+  /**
+   * Opens the record's page, or returns to it if it is still open below this one: two open copies could overwrite each
+   * other.
+   */
   async function openDetail({ url, params, notice }: DetailTarget, click: TrackedClick): Promise<void> {
     const openPage = findOpenPage(normalizePagePath(url), getCertNum())
     if (openPage) await returnToPage(openPage)
@@ -69,7 +72,7 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
     click.settle('navigated', { via: openPage ? 'back' : 'redirectTo', url })
   }
 
-  /** Asks the page to save its record. Returns false if it doesn't; the page has then told the doctor why. */
+  /** Asks the page to save its record. Returns false if that fails. The page has then told the doctor why. */
   async function saveOpenRecord({ key }: OpenPage, item: MenuEntry): Promise<boolean> {
     navigationState.pendingSwitchAfterSave = { item, curPageActive: useAppStore().pageActive }
     const isSaved = await new Promise<boolean>((resolve) => {
@@ -85,11 +88,11 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
   }
 
   async function switchRecord({ page }: OpenRecord, entry: MenuEntry, click: TrackedClick): Promise<void> {
-    const isCovered = getTopPageKey() !== page.key
+    const isBelowOtherPage = getTopPageKey() !== page.key
     // Shows the record that the next question is about.
     if (!(await returnToPage(page))) return click.settle('confirm-popup')
     if (entry.url1 && normalizePagePath(entry.url1) === page.route) {
-      if (isCovered) return click.settle('navigated', { via: 'back' })
+      if (isBelowOtherPage) return click.settle('navigated', { via: 'back' })
       click.settle('already-here')
       return showBlockingToast('已在当前编辑页')
     }

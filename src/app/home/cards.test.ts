@@ -10,7 +10,7 @@ import { buildCards, loginAccountTip } from './cards'
 installTestPlatform()
 platform.storage.set('hostSettings', { ecg: 'https://ecg.example' })
 
-const pages = [
+const pagePaths = [
   SETTINGS_PAGE,
   '/pages/demo/tijian/tjList',
   '/pages/demo/followList/recordList',
@@ -19,9 +19,12 @@ const pages = [
   '/pages/demo/followList/personSignList',
   '/pages/demo/fang/familyList',
 ]
-registerPages(pages.map((path) => ({ path, title: '', load: () => Promise.reject(new Error('not opened')) })))
+registerPages(
+  pagePaths.map((path) => ({ path, title: '', load: () => Promise.reject(new Error('not opened')) })),
+)
 
-const allow = (...paths: string[]): PermissionItem[] => paths.map((path) => ({ path, isOpen: 1, status: 1 }))
+const createPermissions = (...paths: string[]): PermissionItem[] =>
+  paths.map((path) => ({ path, isOpen: 1, status: 1 }))
 const fixedCards = { 心电衣: ['心电衣'], 设置: ['设置'] }
 
 it.each<[string, PermissionItem[], boolean, Record<string, string[]>]>([
@@ -37,21 +40,24 @@ it.each<[string, PermissionItem[], boolean, Record<string, string[]>]>([
   ],
   [
     'allows a module without its pages, and forbids another one',
-    [...allow('jktj', 'pages/demo/followList/copd-followList'), { path: '/followvisit', isOpen: 0 }],
+    [
+      ...createPermissions('jktj', 'pages/demo/followList/copd-followList'),
+      { path: '/followvisit', isOpen: 0 },
+    ],
     false,
     { 体检: [], 家医签约: ['个人档案', '个人签约管理'], ...fixedCards },
   ],
   [
     'allows the check-ups, which a setting moves to the visits',
     [
-      ...allow('pages/demo/tijian/tjList', 'pages/demo/fang/familyList'),
+      ...createPermissions('pages/demo/tijian/tjList', 'pages/demo/fang/familyList'),
       { path: 'householdsign', status: 0 },
     ],
     true,
     { 随访: ['档案列表', '高血压列表', '个人签约管理', '体检管理', '家庭医生签约'], ...fixedCards },
   ],
 ])(
-  'shows the existing pages that are allowed if the server %s',
+  'shows the existing pages that the account may open if the server %s',
   (_case, menuList, followupNavPhysical, cards) => {
     const shownCards = buildCards(readPermissions(menuList), { followupNavPhysical }).map(
       ({ name, pageList }) => [name, pageList.map((page) => page.name)],

@@ -6,8 +6,8 @@ import { saveGridOwners } from '@/sync/merge/seen'
 import { getAccountToLogIn } from './who-logs-in'
 
 /**
- * Columns: the accounts that have downloaded grids, those that have logged in, with the latest last, the account in the
- * login form, that of the synchronisation, and the expected one.
+ * Columns: accounts that have downloaded grids; accounts that have logged in, the latest last; the account in the login
+ * form; the account of the synchronisation; the expected account.
  */
 it.each([
   ['the first synchronisation on a new device', [], [], '', 'li', 'li'],

@@ -1,12 +1,14 @@
-/** Attaches large texts to closed pages or fills the memory, to see whether the browser frees it. */
+/**
+ * Attaches large texts to closed pages, or fills the memory in other ways, to see whether the browser frees it again.
+ */
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { logLeakProbe } from './flags'
 
 const MAX_PAYLOAD_KB = 8_192
 const DEFAULT_PAYLOAD_KB = 256
-const NUMBERS_PER_BLOCK = 131_072
-const PIECE_KB = 64
-const ATTACHES_PER_LOG = 4
+const NUMBERS_PER_MB = 131_072
+const CHURN_PIECE_KB = 64
+const ATTACHMENTS_PER_LOG_LINE = 4
 
 const PAYLOAD_TARGETS = ['inst', 'data', 'ctrl'] as const
 type PayloadTarget = (typeof PAYLOAD_TARGETS)[number]
@@ -14,46 +16,50 @@ type PayloadTarget = (typeof PAYLOAD_TARGETS)[number]
 const state = { target: 'off' as PayloadTarget | 'off', kb: 0, execs: 0, attaches: 0 }
 export const getCanaryState = () => ({ ...state })
 
-const parseClamped = (text: string | undefined, min: number, max: number, defaultValue: number) =>
+const parseClampedNumber = (text: string | undefined, min: number, max: number, defaultValue: number) =>
   Math.min(max, Math.max(min, Math.trunc(Number(text)) || defaultValue))
 
-/** Attaches the payload to the closed page, to its parameters, or to nothing, for comparison. */
+/**
+ * Attaches a large text to the closed page or to its parameters. With the target "ctrl", only creates the text, for
+ * comparison.
+ */
 export function attachPayload(instance: object, data: object): void {
   const { target, kb } = state
   if (target === 'off') return
   const __leakCanaryPayload = 'K'.repeat(kb * 1_024)
   if (target !== 'ctrl') Object.assign(target === 'inst' ? instance : data, { __leakCanaryPayload })
   state.attaches++
-  if (state.attaches % ATTACHES_PER_LOG === 1)
+  if (state.attaches % ATTACHMENTS_PER_LOG_LINE === 1)
     logLeakProbe('canary', { evt: 'attach', landed: target, kb, attaches: state.attaches })
 }
 
 function setPayload(name: string | undefined, kb: string | undefined) {
   state.target = PAYLOAD_TARGETS.find((target) => target === name) ?? 'off'
-  state.kb = state.target === 'off' ? 0 : parseClamped(kb, 0, MAX_PAYLOAD_KB, DEFAULT_PAYLOAD_KB)
+  state.kb = state.target === 'off' ? 0 : parseClampedNumber(kb, 0, MAX_PAYLOAD_KB, DEFAULT_PAYLOAD_KB)
   return { target: state.target, kb: state.kb }
 }
 
 function fillMemory(mb: string | undefined) {
   const start = performance.now()
-  const blocks = Array.from({ length: parseClamped(mb, 1, 512, 64) }, () =>
-    new Array<number>(NUMBERS_PER_BLOCK).fill(1.5),
+  const blocks = Array.from({ length: parseClampedNumber(mb, 1, 512, 64) }, () =>
+    new Array<number>(NUMBERS_PER_MB).fill(1.5),
   )
   return { mode: 'blocks', blocks: blocks.length, ms: Math.round(performance.now() - start) }
 }
 
 function churnMemory(mb: string | undefined) {
   const start = performance.now()
-  const churnMB = parseClamped(mb, 1, 512, 64)
-  const pieces = (churnMB * 1_024) / PIECE_KB
+  const churnMB = parseClampedNumber(mb, 1, 512, 64)
+  const pieces = (churnMB * 1_024) / CHURN_PIECE_KB
+  // Uses each text, so that the JavaScript engine can't skip creating it.
   let sink = 0
   for (let piece = 0; piece < pieces; piece++) {
-    sink = (sink + 'K'.repeat(PIECE_KB * 1_024).length + piece) % 1_000_000_007
+    sink = (sink + 'K'.repeat(CHURN_PIECE_KB * 1_024).length + piece) % 1_000_000_007
   }
   return {
     mode: 'churn',
     churnMB,
-    pieceKB: PIECE_KB,
+    pieceKB: CHURN_PIECE_KB,
     pieces,
     sink,
     ms: Math.round(performance.now() - start),
@@ -72,7 +78,7 @@ function listGlobals(count: string | undefined) {
     n: getSize(Reflect.get(globalThis, k)),
   }))
   const sortedSizes = sizes.filter(({ n }) => n > 0).sort((a, b) => b.n - a.n)
-  return { globals: sortedSizes.slice(0, parseClamped(count, 1, 200, 40)) }
+  return { globals: sortedSizes.slice(0, parseClampedNumber(count, 1, 200, 40)) }
 }
 
 const COMMANDS: Record<string, (...words: string[]) => object> = {

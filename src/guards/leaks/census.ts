@@ -1,4 +1,4 @@
-/** Tracks closed pages. If the browser doesn't free one after a while, other code still refers to it. */
+/** Tracks closed pages. If the browser doesn't free one after a while, other code still has a reference to it. */
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { getPageStack } from '@/navigation/page-stack'
 import { countGuardedPages } from '@/navigation/unsaved-changes'

@@ -7,9 +7,9 @@ const CALLS_PER_SAMPLE = 25
 const LARGE_VALUE_SIZE = 100_000
 const MAX_CALLERS = 60
 const MAX_CALLER_LENGTH = 260
-/** The first lines of a stack trace, which belong to the counting itself. */
-const OWN_FRAMES = 5
-const CALLER_FRAMES = 3
+/** The first lines of a stack trace belong to the counting itself. */
+const OWN_FRAME_COUNT = 5
+const CALLER_FRAME_COUNT = 3
 
 interface OperationCount {
   n: number
@@ -25,11 +25,12 @@ const operationCounts = new Map<string, OperationCount>()
 let isCounting = false
 
 function describeCallers(): string {
-  const frames = new Error().stack?.split('\n').slice(OWN_FRAMES, OWN_FRAMES + CALLER_FRAMES) ?? []
+  const frames =
+    new Error().stack?.split('\n').slice(OWN_FRAME_COUNT, OWN_FRAME_COUNT + CALLER_FRAME_COUNT) ?? []
   return frames.map((frame) => frame.trim()).join('|')
 }
 
-function incrementCaller(callerCounts: Map<string, number>, key: string): void {
+function incrementCallerCount(callerCounts: Map<string, number>, key: string): void {
   const currentCount = callerCounts.get(key)
   if (currentCount !== undefined || callerCounts.size < MAX_CALLERS)
     callerCounts.set(key, (currentCount ?? 0) + 1)
@@ -37,7 +38,7 @@ function incrementCaller(callerCounts: Map<string, number>, key: string): void {
 
 const getSize = (value: unknown) => (typeof value === 'string' || Array.isArray(value) ? value.length : 0)
 
-function countOperation(name: string, args: readonly unknown[], result: unknown, ms: number): void {
+function recordCall(name: string, args: readonly unknown[], result: unknown, ms: number): void {
   const operationCount = operationCounts.get(name) ?? { n: 0, size: 0, ms: 0, callers: new Map() }
   operationCounts.set(name, operationCount)
   const size = getSize(args[0]) || getSize(result)
@@ -45,18 +46,18 @@ function countOperation(name: string, args: readonly unknown[], result: unknown,
   operationCount.size += size
   operationCount.ms += ms
   if (operationCount.n % CALLS_PER_SAMPLE !== 1 && size < LARGE_VALUE_SIZE) return
-  const statement = name.startsWith('sql')
+  const sqlNote = name.startsWith('sql')
     ? `|SQL:${maskPersonalData(String(args[1]).replace(/\s+/g, ' '))}`
     : ''
-  incrementCaller(
+  incrementCallerCount(
     operationCount.callers,
-    `${describeCallers()}${statement.slice(0, 80)}`.slice(0, MAX_CALLER_LENGTH),
+    `${describeCallers()}${sqlNote.slice(0, 80)}`.slice(0, MAX_CALLER_LENGTH),
   )
 }
 
 type Method = (...args: never[]) => unknown
 
-function countCalls<Name extends string>(
+function countMethodCalls<Name extends string>(
   category: string,
   target: Record<Name, Method>,
   names: readonly Name[],
@@ -69,7 +70,7 @@ function countCalls<Name extends string>(
       const result = call(...args)
       isCounting = true
       try {
-        countOperation(`${category}.${name}`, args, result, performance.now() - start)
+        recordCall(`${category}.${name}`, args, result, performance.now() - start)
       } finally {
         isCounting = false
       }
@@ -79,15 +80,23 @@ function countCalls<Name extends string>(
 }
 
 /** Returns the function that stops the counting. */
-export function countOperations(): () => void {
+export function startCountingOperations(): () => void {
   const cleanups = [
-    countCalls('json', JSON, ['parse', 'stringify']),
-    countCalls('arr', Array.prototype, ['map', 'filter', 'forEach', 'reduce', 'slice', 'sort', 'concat']),
-    countCalls('store', platform.storage, ['get', 'set']),
-    countCalls('sql', platform.sqlite, ['query', 'run']),
-    countCalls('req', platform.http, ['request']),
-    countCalls('timer', globalThis, ['setTimeout', 'setInterval']),
-    countCalls('event', platform.events, ['on', 'emit']),
+    countMethodCalls('json', JSON, ['parse', 'stringify']),
+    countMethodCalls('arr', Array.prototype, [
+      'map',
+      'filter',
+      'forEach',
+      'reduce',
+      'slice',
+      'sort',
+      'concat',
+    ]),
+    countMethodCalls('store', platform.storage, ['get', 'set']),
+    countMethodCalls('sql', platform.sqlite, ['query', 'run']),
+    countMethodCalls('req', platform.http, ['request']),
+    countMethodCalls('timer', globalThis, ['setTimeout', 'setInterval']),
+    countMethodCalls('event', platform.events, ['on', 'emit']),
   ].flat()
   return () => {
     for (const cleanUp of cleanups) cleanUp?.()

@@ -1,38 +1,41 @@
-/** Logs what fills the memory. The counting slows the application, so it ends after 20 minutes. */
+/** Logs what fills the memory. Counting the operations slows the application, so the counting ends after 20 minutes. */
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { getCurrentPagePath, getPageStack } from '@/navigation/page-stack'
 import { readJsHeapInfo, toMB } from '../readings'
 import { repeatWhileVisible } from '../while-shown'
 import { startRetentionCensus } from './census'
-import { countOperations, describeOperations } from './counters'
+import { describeOperations, startCountingOperations } from './counters'
 import { logLeakProbe } from './flags'
 
 const SAMPLE_INTERVAL_MS = 10_000
-const DUMP_INTERVAL_MS = 30_000
+const COUNTS_LOG_INTERVAL_MS = 30_000
 const TICK_MS = 1_000
-const LONG_TASK_MS = 500
+const LONG_TASK_THRESHOLD_MS = 500
 const MAX_COUNTING_MS = 20 * 60_000
 
 const MIN_GROWTH_MB = 30
 const MIN_GROWTH_PERIOD_MS = 60_000
 const BASELINE_RESET_DROP_MB = 50
 
-interface Baseline {
+interface HeapSample {
   at: number
   usedMB: number
 }
 
 /** Returns the growth since the baseline, or 0 if it isn't worth logging, and the baseline for the next sample. */
-export function evaluateGrowth(baseline: Baseline | undefined, sample: Baseline) {
+export function evaluateGrowth(baseline: HeapSample | undefined, sample: HeapSample) {
   const growthMB = sample.usedMB - (baseline?.usedMB ?? sample.usedMB)
   if (baseline && growthMB >= MIN_GROWTH_MB && sample.at - baseline.at >= MIN_GROWTH_PERIOD_MS)
     return { growthMB, baseline: sample }
   return { growthMB: 0, baseline: baseline && growthMB > -BASELINE_RESET_DROP_MB ? baseline : sample }
 }
 
-let baseline: Baseline | undefined
+let baseline: HeapSample | undefined
 
-/** By default, browsers update this value only every few minutes. `--enable-precise-memory-info` makes it exact. */
+/**
+ * Logs the heap size. Browsers update it only every few minutes, unless they were started with
+ * `--enable-precise-memory-info`.
+ */
 function sampleHeap(): void {
   const heap = readJsHeapInfo()
   const usedMB = heap && toMB(heap.usedBytes)
@@ -54,10 +57,10 @@ const logOperationCounts = () => logLeakProbe('hooks', { at: Date.now(), out: de
 
 export function installLeakProfileProbes(): void {
   const counterCleanups = [
-    countOperations(),
-    repeatWhileVisible(DUMP_INTERVAL_MS, logOperationCounts),
+    startCountingOperations(),
+    repeatWhileVisible(COUNTS_LOG_INTERVAL_MS, logOperationCounts),
     repeatWhileVisible(TICK_MS, (lateMs) => {
-      if (lateMs > LONG_TASK_MS) logLeakProbe('longtask', { gap: TICK_MS + lateMs })
+      if (lateMs > LONG_TASK_THRESHOLD_MS) logLeakProbe('longtask', { gap: TICK_MS + lateMs })
     }),
   ]
   const trackerCleanups = [startRetentionCensus(), repeatWhileVisible(SAMPLE_INTERVAL_MS, sampleHeap)]

@@ -40,7 +40,7 @@ it.each([
   ['a growth of 30 MB in a minute', 60_000, 130, 30, 130],
   ['a drop by 49 MB', 60_000, 51, 0, 100],
   ['a drop by 50 MB', 1_000, 50, 0, 50],
-])('evaluates %s', (_what, at, usedMB, growthMB, nextBaselineMB) => {
+])('returns the growth and the next baseline for %s', (_what, at, usedMB, growthMB, nextBaselineMB) => {
   expect(evaluateGrowth({ at: 0, usedMB: 100 }, { at, usedMB })).toMatchObject({
     growthMB,
     baseline: { usedMB: nextBaselineMB },

@@ -1,6 +1,6 @@
 /**
  * Reports why a page scrolls but doesn't respond to taps: an overlay has covered it for too long, or storage accesses
- * have blocked the thread. `overlays.ts` closes such overlays.
+ * have blocked the thread. `overlays.ts` later closes a forgotten loading mask, but never a question.
  */
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { getOpenOverlays } from '../overlays'

@@ -5,13 +5,13 @@ import { installTestPlatform } from '@/platform/testing'
 import { getStallStats, getStallText, recordStall } from './stalls'
 import { getStorageLoad, measureStorage } from './storage-load'
 
-const reports: string[] = []
+const reportedErrors: string[] = []
 
 beforeEach(() => {
   vi.useFakeTimers()
   installTestPlatform()
-  reports.length = 0
-  vi.spyOn(console, 'error').mockImplementation((text) => void reports.push(text))
+  reportedErrors.length = 0
+  vi.spyOn(console, 'error').mockImplementation((text) => void reportedErrors.push(text))
 })
 afterEach(() => {
   vi.restoreAllMocks()
@@ -24,7 +24,7 @@ it('records every stall, but reports those within 15 seconds together', () => {
   vi.advanceTimersByTime(15_000)
   recordStall(600)
   expect(getStallStats()).toEqual({ stalls: 4, worstMs: 900, totalStallMs: 2_700, recorded: 4 })
-  expect(reports).toEqual([
+  expect(reportedErrors).toEqual([
     expect.stringContaining('主线程停顿 500ms'),
     expect.stringMatching(/主线程停顿 600ms.*（另有 2 次同类停顿被合并）/),
   ])
@@ -44,7 +44,7 @@ it('finds the storage key that blocks the thread, and removes its wrappers when 
   expect(getStorageLoad().topKeys).toMatchObject([{ key: '读:picture', ms: 60, 次数: 2, 单次最高: 30 }])
   vi.advanceTimersByTime(1_000 - 60)
   platform.storage.set('name', 'a')
-  expect(reports).toEqual([expect.stringContaining('3 次读 + 0 次写，累计 60.0ms（折合 60 ms/秒')])
+  expect(reportedErrors).toEqual([expect.stringContaining('3 次读 + 0 次写，累计 60.0ms（折合 60 ms/秒')])
   stop()
   expect([platform.storage.get, getStorageLoad().readsPerSec]).toEqual([slowGet, 3])
 })

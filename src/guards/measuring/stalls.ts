@@ -1,4 +1,4 @@
-/** Records each time that the main thread was too busy to respond to a tap. */
+/** Records when the main thread was too busy to respond to taps. */
 import { formatTimeOfDay } from '@/common/dates'
 import { createRingBuffer } from '@/common/ring'
 import { exposeToConsole } from '@/logging/debug-hooks'

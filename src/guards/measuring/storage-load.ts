@@ -1,5 +1,5 @@
 /**
- * Measures how long storage accesses block the main thread. Large values take long if they are read or written often.
+ * Measures how long storage accesses block the main thread, for example because large values are read or written often.
  */
 import { platform, type StorageService } from '@/platform'
 import { type MethodWrapper, wrapMethod } from '@/platform/wrap'
@@ -11,34 +11,34 @@ const REPORT_COOLDOWN_MS = 30_000
 const KEY_COST_MIN_MS = 2
 const TOP_KEYS_MAX = 12
 
-interface Cost {
+interface AccessCost {
   count: number
   ms: number
   longest: number
 }
 type AccessKind = '读' | '写'
 
-const NO_COST: Cost = { count: 0, ms: 0, longest: 0 }
-const createLoad = (): Record<AccessKind, Cost> => ({ 读: NO_COST, 写: NO_COST })
-const addCost = ({ count, ms, longest }: Cost, durationMs: number): Cost => ({
+const NO_COST: AccessCost = { count: 0, ms: 0, longest: 0 }
+const createLoad = (): Record<AccessKind, AccessCost> => ({ 读: NO_COST, 写: NO_COST })
+const addCost = ({ count, ms, longest }: AccessCost, durationMs: number): AccessCost => ({
   count: count + 1,
   ms: ms + durationMs,
   longest: Math.max(longest, durationMs),
 })
 
-const windowKeys = new Map<string, Cost>()
-const sessionKeys = new Map<string, Cost>()
+const windowKeys = new Map<string, AccessCost>()
+const sessionKeys = new Map<string, AccessCost>()
 let windowStart = 0
 let currentLoad = createLoad()
 let lastLoad = createLoad()
 const peaks = { 读: 0, 写: 0, msPerSec: 0 }
-let reportedAt = Number.NEGATIVE_INFINITY
+let lastReportAt = Number.NEGATIVE_INFINITY
 let heavyCount = 0
 let lastPressure: object | undefined
 
 const roundMs = (ms: number) => Math.round(ms * 100) / 100
 
-const getTopKeys = (costs: Map<string, Cost>, limit: number) =>
+const getTopKeys = (costs: Map<string, AccessCost>, limit: number) =>
   [...costs]
     .sort(([, a], [, b]) => b.ms - a.ms)
     .slice(0, limit)
@@ -50,7 +50,7 @@ const getTopKeys = (costs: Map<string, Cost>, limit: number) =>
     }))
 
 /** If there are too many keys, removes the cheapest one, but never the new one. */
-function addKeyCost(costs: Map<string, Cost>, key: string, ms: number): void {
+function addKeyCost(costs: Map<string, AccessCost>, key: string, ms: number): void {
   costs.set(key, addCost(costs.get(key) ?? NO_COST, ms))
   if (costs.size <= TOP_KEYS_MAX) return
   const otherKeys = [...costs].filter(([other]) => other !== key)
@@ -58,8 +58,8 @@ function addKeyCost(costs: Map<string, Cost>, key: string, ms: number): void {
 }
 
 function reportPressure(totalMs: number, elapsedMs: number): void {
-  const perSecond = Math.round(totalMs / (elapsedMs / 1_000))
-  const top = getTopKeys(windowKeys, 3)
+  const msPerSecond = Math.round(totalMs / (elapsedMs / 1_000))
+  const topKeys = getTopKeys(windowKeys, 3)
   const { 读: reads, 写: writes } = currentLoad
   heavyCount++
   lastPressure = {
@@ -68,12 +68,12 @@ function reportPressure(totalMs: number, elapsedMs: number): void {
     读次数: reads.count,
     写次数: writes.count,
     累计ms: roundMs(totalMs),
-    折合ms每秒: perSecond,
-    最耗时key: top,
+    折合ms每秒: msPerSecond,
+    最耗时key: topKeys,
   }
   console.error(
-    `[Freeze] 同步存储压力：${Math.round(elapsedMs)}ms 窗口内 ${reads.count} 次读 + ${writes.count} 次写，累计 ${totalMs.toFixed(1)}ms（折合 ${perSecond} ms/秒，同步阻塞主线程）`,
-    { top },
+    `[Freeze] 同步存储压力：${Math.round(elapsedMs)}ms 窗口内 ${reads.count} 次读 + ${writes.count} 次写，累计 ${totalMs.toFixed(1)}ms（折合 ${msPerSecond} ms/秒，同步阻塞主线程）`,
+    { top: topKeys },
   )
 }
 
@@ -87,8 +87,8 @@ export function rollStorageWindow(): void {
   peaks.读 = Math.max(peaks.读, currentLoad.读.ms)
   peaks.写 = Math.max(peaks.写, currentLoad.写.ms)
   peaks.msPerSec = Math.max(peaks.msPerSec, msPerSec)
-  if (msPerSec >= STORAGE_MS_PER_SEC_WARN && now - reportedAt > REPORT_COOLDOWN_MS) {
-    reportedAt = now
+  if (msPerSec >= STORAGE_MS_PER_SEC_WARN && now - lastReportAt > REPORT_COOLDOWN_MS) {
+    lastReportAt = now
     reportPressure(totalMs, elapsedMs)
   }
   windowStart = now

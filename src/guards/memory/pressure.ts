@@ -29,9 +29,9 @@ export function evaluateAppMemoryPressure(usedBytes: number | undefined, ceiling
   if (!usedBytes) return { level: 'unknown', reasons: ['浏览器没有提供内存数据'] }
   const usedMB = toMB(usedBytes)
   const { warnAtMB, criticalAtMB } = getCeilingLimits(ceilingMB)
-  const getReasons = (heapMB: number, ceilingAtMB: number, ratio: number) => [
-    ...(usedMB >= heapMB ? [`JS 堆 ${usedMB}MB ≥ ${heapMB}MB`] : []),
-    ...(ceilingMB && usedMB >= ceilingAtMB
+  const getReasons = (heapLimitMB: number, ceilingLimitMB: number, ratio: number) => [
+    ...(usedMB >= heapLimitMB ? [`JS 堆 ${usedMB}MB ≥ ${heapLimitMB}MB`] : []),
+    ...(ceilingMB && usedMB >= ceilingLimitMB
       ? [`已达自设上限 ${ceilingMB}MB 的 ${ratio * 100}%（占用 ${usedMB}MB）`]
       : []),
   ]
