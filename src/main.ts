@@ -23,12 +23,12 @@ import {
   findPageToOpen,
   getFirstPage,
   preloadPages,
-  trackSystemInfo,
   recordLaunch,
   reduceLogging,
   reportDatabaseOpenFailure,
   requestPersistentStorage,
   storeForOfflineOrWarn,
+  trackSystemInfo,
   warnIfClockIsBehind,
   warnIfClocksDiffer,
 } from './app/start'

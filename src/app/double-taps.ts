@@ -40,7 +40,7 @@ export function ignoreTapsForFormerContent(): void {
   document.addEventListener(
     'click',
     (event) => {
-      // Clicks by the keyboard or by the application itself have no position.
+      // Never ignores clicks by the keyboard or by the application itself. They have no position.
       if (!event.isTrusted || !event.detail) return
       const layer = getLayer(event)
       const shouldIgnore = isMeantForFormerContent(event, layer)

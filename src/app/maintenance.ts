@@ -8,6 +8,7 @@ import { fileLogger } from '@/logging/file-logger'
 
 export const VACUUM_FALLBACK_FIRST_MS = 10 * 60_000
 const VACUUM_FALLBACK_RETRY_MS = 5 * 60_000
+/** After this time, compacts even while the doctor is using the application. */
 const VACUUM_FALLBACK_HARD_MS = 60 * 60_000
 
 const vacuumLaunchAt = Date.now()

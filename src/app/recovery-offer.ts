@@ -3,7 +3,7 @@ import { findMissingSnapshotRecords } from '@/database/recovery'
 import { describeCounts, recoverRecords } from '@/modules/settings/recover-records'
 import { platform } from '@/platform'
 
-const CHECK_DELAY_MS = 20_000
+const RECOVERY_OFFER_DELAY_MS = 20_000
 
 /**
  * Searches the journal for lost records, and offers to recover them. Waits 20 seconds, so that the search doesn't slow
@@ -12,7 +12,7 @@ const CHECK_DELAY_MS = 20_000
 export function scheduleRecoveryOffer(): void {
   setTimeout(() => {
     offerRecovery().catch((error) => console.warn('检查操作日志失败', error))
-  }, CHECK_DELAY_MS)
+  }, RECOVERY_OFFER_DELAY_MS)
 }
 
 async function offerRecovery(): Promise<void> {

@@ -119,10 +119,10 @@ export function getFirstPage(): string {
 /** Saves information about the device in the application's store, now and each time the window is resized. */
 export async function trackSystemInfo(): Promise<void> {
   const updateSystemInfo = async () => {
-    const info = await platform.runtime.systemInfo()
-    const store = useAppStore()
-    store.setSystemInfo(info)
-    store.setStatusBarHeight(info.safeAreaInsets.top)
+    const systemInfo = await platform.runtime.systemInfo()
+    const appStore = useAppStore()
+    appStore.setSystemInfo(systemInfo)
+    appStore.setStatusBarHeight(systemInfo.safeAreaInsets.top)
   }
   platform.runtime.onResize(() => void updateSystemInfo())
   await updateSystemInfo()

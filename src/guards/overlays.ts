@@ -33,7 +33,7 @@ interface Overlay {
 }
 
 const overlays = new Set<Overlay>()
-const closedCounts = { waiting: 0, modal: 0, toast: 0 }
+const forceClosedCounts = { waiting: 0, modal: 0, toast: 0 }
 
 const hasTimedOut = ({ renewedAt, limitMs }: Overlay, now: number): boolean => now - renewedAt >= limitMs
 
@@ -94,7 +94,7 @@ export const getOpenOverlays = () =>
 function forceClose(overlay: Overlay, kind: OverlayKind | 'manual' = overlay.kind): void {
   overlays.delete(overlay)
   overlay.close()
-  closedCounts[overlay.kind]++
+  forceClosedCounts[overlay.kind]++
   const heldMs = Math.round(performance.now() - overlay.since)
   const details = { kind, title: maskPersonalData(overlay.title), heldMs, page: getCurrentPagePath() }
   fileLogger.error(LOG_TAG, TIMEOUT_MESSAGES[overlay.kind], details)
@@ -130,13 +130,13 @@ export function getOverlayGuardState() {
     kind: topOverlay?.kind ?? '',
     title: topOverlay?.title ?? '',
     heldMs: topOverlay?.heldMs ?? 0,
-    autoClosed: closedCounts.waiting,
+    autoClosed: forceClosedCounts.waiting,
     hardTimeoutMs: HARD_TIMEOUT_MS,
     toast: {
       active: toast !== undefined,
       title: toast?.title ?? '',
       heldMs: toast?.heldMs ?? 0,
-      autoHidden: closedCounts.toast,
+      autoHidden: forceClosedCounts.toast,
     },
     覆盖盲区: ['页面自己画的弹窗和选择框', '浏览器自己的窗口（选择文件、选择蓝牙设备）'],
   }

@@ -28,11 +28,11 @@ const sumCounts = (counts: Record<string, number>) =>
   Object.values(counts).reduce((total, count) => total + count, 0)
 
 export function countPendingWork() {
-  const log = fileLogger.getLoggerStats()
+  const logStats = fileLogger.getLoggerStats()
   const { pending, dropped } = getDataOpStats()
   return {
     ble: { searches: getScanStats().searches },
-    log: { pending: sumCounts(log.pendingLines), dropped: log.droppedBatches },
+    log: { pending: sumCounts(logStats.pendingLines), dropped: logStats.droppedBatches },
     journal: { pending, dropped },
   }
 }

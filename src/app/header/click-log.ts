@@ -59,10 +59,10 @@ export function beginNavClickLog(
   entry: MenuEntry | undefined,
   navigating: boolean,
 ): TrackedClick {
-  const click = ++navClickSeq
-  let isSettled = false
-  let isRunning = false
-  const clickRecord = addRecord('click', click, {
+  const clickNumber = ++navClickSeq
+  let hasOutcome = false
+  let isWorkRunning = false
+  const clickRecord = addRecord('click', clickNumber, {
     source,
     label: entry?.name1 || entry?.name || '',
     routeKey: entry?.routeKey ?? '',
@@ -73,22 +73,22 @@ export function beginNavClickLog(
 
   return {
     settle(outcome, details) {
-      if (isSettled) return
-      isSettled = true
-      fileLogger.warn(NAV_CLICK_TAG, '点击结果', addRecord('result', click, { outcome, ...details }))
+      if (hasOutcome) return
+      hasOutcome = true
+      fileLogger.warn(NAV_CLICK_TAG, '点击结果', addRecord('result', clickNumber, { outcome, ...details }))
     },
     async during(work) {
-      isRunning = true
+      isWorkRunning = true
       try {
         return await work
       } finally {
-        isRunning = false
+        isWorkRunning = false
       }
     },
     expire(waitedMs) {
-      if (isSettled || isRunning) return
+      if (hasOutcome || isWorkRunning) return
       const text = '菜单点击后没有任何结果（点击已到达脚本层，但没有从任何出口离开）'
-      fileLogger.error(NAV_CLICK_TAG, text, addRecord('no-result', click, { waitedMs }))
+      fileLogger.error(NAV_CLICK_TAG, text, addRecord('no-result', clickNumber, { waitedMs }))
     },
   }
 }

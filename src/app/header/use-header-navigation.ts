@@ -15,6 +15,7 @@ import { beginNavClickLog, type TrackedClick } from './click-log'
 import { showBlockingToast } from './tell'
 import { useRecordSwitch } from './use-record-switch'
 
+/** How long the header ignores further clicks. */
 const MENU_LOCK_MS = 800
 const BACK_LOCK_MS = 400
 

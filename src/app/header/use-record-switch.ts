@@ -23,7 +23,7 @@ import { showBlockingToast } from './tell'
 
 /** `isOvertaken` returns true if the doctor has clicked again. The earlier click then opens nothing. */
 export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
-  const getCertNum = () => getOpenRecord()?.certNum ?? ''
+  const getOpenCertNum = () => getOpenRecord()?.certNum ?? ''
   const getTopPageKey = () => platform.navigation.pages().at(-1)?.key
   /** The entry whose record is being searched for. */
   const pendingEntry = shallowRef<MenuEntry>()
@@ -39,7 +39,7 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
     }
     const initialPageKey = getTopPageKey()
     pendingEntry.value = entry
-    const result = await click.during(resolveWithTimeout(resolver, getCertNum())).finally(() => {
+    const result = await click.during(resolveWithTimeout(resolver, getOpenCertNum())).finally(() => {
       if (pendingEntry.value === entry) pendingEntry.value = undefined
     })
     if (isOvertaken(click) || getTopPageKey() !== initialPageKey) {
@@ -63,11 +63,11 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
    * other.
    */
   async function openDetail({ url, params, notice }: DetailTarget, click: TrackedClick): Promise<void> {
-    const openPage = findOpenPage(normalizePagePath(url), getCertNum())
+    const openPage = findOpenPage(normalizePagePath(url), getOpenCertNum())
     if (openPage) await returnToPage(openPage)
     else {
       if (notice) $toast(notice)
-      await $goLevel2(url, getCertNum(), 'redirectTo', params)
+      await $goLevel2(url, getOpenCertNum(), 'redirectTo', params)
     }
     click.settle('navigated', { via: openPage ? 'back' : 'redirectTo', url })
   }
@@ -109,8 +109,8 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
       await openDetail(target, click)
     } else if (answer === 'save' && (await saveOpenRecord(page, entry))) {
       // Searches again, because saving may have changed the result.
-      const newTarget = await findRecord(entry, click)
-      if (newTarget) await openDetail(newTarget, click)
+      const targetAfterSave = await findRecord(entry, click)
+      if (targetAfterSave) await openDetail(targetAfterSave, click)
     }
   }
 

@@ -25,7 +25,7 @@ registerPages(
 
 const createPermissions = (...paths: string[]): PermissionItem[] =>
   paths.map((path) => ({ path, isOpen: 1, status: 1 }))
-const fixedCards = { 心电衣: ['心电衣'], 设置: ['设置'] }
+const alwaysShownCards = { 心电衣: ['心电衣'], 设置: ['设置'] }
 
 it.each<[string, PermissionItem[], boolean, Record<string, string[]>]>([
   [
@@ -35,7 +35,7 @@ it.each<[string, PermissionItem[], boolean, Record<string, string[]>]>([
     {
       随访: ['档案列表', '高血压列表', '个人签约管理'],
       家医签约: ['个人档案', '个人签约管理'],
-      ...fixedCards,
+      ...alwaysShownCards,
     },
   ],
   [
@@ -45,7 +45,7 @@ it.each<[string, PermissionItem[], boolean, Record<string, string[]>]>([
       { path: '/followvisit', isOpen: 0 },
     ],
     false,
-    { 体检: [], 家医签约: ['个人档案', '个人签约管理'], ...fixedCards },
+    { 体检: [], 家医签约: ['个人档案', '个人签约管理'], ...alwaysShownCards },
   ],
   [
     'allows the check-ups, which a setting moves to the visits',
@@ -54,7 +54,7 @@ it.each<[string, PermissionItem[], boolean, Record<string, string[]>]>([
       { path: 'householdsign', status: 0 },
     ],
     true,
-    { 随访: ['档案列表', '高血压列表', '个人签约管理', '体检管理', '家庭医生签约'], ...fixedCards },
+    { 随访: ['档案列表', '高血压列表', '个人签约管理', '体检管理', '家庭医生签约'], ...alwaysShownCards },
   ],
 ])(
   'shows the existing pages that the account may open if the server %s',

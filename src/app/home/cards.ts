@@ -8,8 +8,7 @@ import { hasMenuPermission, type MenuModule } from '@/store/menu'
 import type { MenuPermission } from '@/store/permissions'
 import { totalMenuList } from '../menus'
 
-/** Returns the modules that need no permission. */
-function getFixedModules(): MenuModule[] {
+function getUnrestrictedModules(): MenuModule[] {
   const { ecg } = getHostSettings()
   const ecgMonitorEntry = {
     name: '心电衣',
@@ -40,7 +39,7 @@ export function buildCards(permission: MenuPermission, settings: SetOptions): Me
       ...module,
       pageList: module.pageList.filter(({ url }) => hasMenuPermission(url, permission)),
     }))
-  return [...permittedModules, ...getFixedModules()]
+  return [...permittedModules, ...getUnrestrictedModules()]
 }
 
 /** Returns the name of the grid that the doctor last selected in a list. */

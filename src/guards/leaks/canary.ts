@@ -33,7 +33,7 @@ export function attachPayload(instance: object, data: object): void {
     logLeakProbe('canary', { evt: 'attach', landed: target, kb, attaches: state.attaches })
 }
 
-function setPayload(name: string | undefined, kb: string | undefined) {
+function configurePayload(name: string | undefined, kb: string | undefined) {
   state.target = PAYLOAD_TARGETS.find((target) => target === name) ?? 'off'
   state.kb = state.target === 'off' ? 0 : parseClampedNumber(kb, 0, MAX_PAYLOAD_KB, DEFAULT_PAYLOAD_KB)
   return { target: state.target, kb: state.kb }
@@ -73,16 +73,16 @@ function getSize(value: unknown): number {
 }
 
 function listGlobals(count: string | undefined) {
-  const sizes = Object.keys(globalThis).map((k) => ({
+  const globalSizes = Object.keys(globalThis).map((k) => ({
     k: k.slice(0, 48),
     n: getSize(Reflect.get(globalThis, k)),
   }))
-  const sortedSizes = sizes.filter(({ n }) => n > 0).sort((a, b) => b.n - a.n)
+  const sortedSizes = globalSizes.filter(({ n }) => n > 0).sort((a, b) => b.n - a.n)
   return { globals: sortedSizes.slice(0, parseClampedNumber(count, 1, 200, 40)) }
 }
 
 const COMMANDS: Record<string, (...words: string[]) => object> = {
-  canary: setPayload,
+  canary: configurePayload,
   pressure: fillMemory,
   churn: churnMemory,
   globals: listGlobals,

@@ -12,33 +12,34 @@ const TICK_MS = 5_000
 /** An unchanged census is logged only every sixth time. */
 const UNCHANGED_LOG_INTERVAL = 6
 
-const closedObjects: { tag: string; held: WeakRef<object> }[] = []
+/** The component instances and the parameters of closed pages. */
+const closedPageObjects: { tag: string; held: WeakRef<object> }[] = []
 const listenerCounts: Record<string, number> = {}
 
 const countListeners: MethodWrapper<EventsService['on']> = (on, name, listener) => {
-  const stop = on(name, listener)
+  const removeListener = on(name, listener)
   let isActive = true
   listenerCounts[name] = (listenerCounts[name] ?? 0) + 1
   return () => {
     if (isActive) listenerCounts[name]!--
     isActive = false
-    stop()
+    removeListener()
   }
 }
 
-const countByTag = (entries: typeof closedObjects) => {
+const countByTag = (entries: typeof closedPageObjects) => {
   const counts: Record<string, number> = {}
   for (const { tag } of entries) counts[tag] = (counts[tag] ?? 0) + 1
   return counts
 }
 
 function takeRetentionCensus() {
-  const remainingObjects = closedObjects.filter(({ held }) => held.deref())
+  const remainingObjects = closedPageObjects.filter(({ held }) => held.deref())
   return {
-    total: closedObjects.length,
+    total: closedPageObjects.length,
     alive: remainingObjects.length,
     aliveByTag: countByTag(remainingObjects),
-    registeredByTag: countByTag(closedObjects),
+    registeredByTag: countByTag(closedPageObjects),
     listeners: { ...listenerCounts },
     guardedPages: countGuardedPages(),
     canary: getCanaryState(),
@@ -48,25 +49,26 @@ function takeRetentionCensus() {
 
 /** Returns the function that stops the tracking. */
 export function startRetentionCensus(): () => void {
-  const stopCounting = wrapMethod(platform.events, 'on', countListeners)
-  const stopTracking = platform.events.on('pageClosed', ({ instance, page }) => {
-    closedObjects.push({ tag: page.route, held: new WeakRef(instance) })
-    closedObjects.push({ tag: `${page.route} data`, held: new WeakRef(page.query) })
+  const stopCountingListeners = wrapMethod(platform.events, 'on', countListeners)
+  const stopTrackingPages = platform.events.on('pageClosed', ({ instance, page }) => {
+    closedPageObjects.push({ tag: page.route, held: new WeakRef(instance) })
+    closedPageObjects.push({ tag: `${page.route} data`, held: new WeakRef(page.query) })
     attachPayload(instance, page.query)
   })
-  let previousText = ''
-  let tick = 0
-  const stopTicking = repeatWhileVisible(TICK_MS, () => {
+  let previousCensusText = ''
+  let censusCount = 0
+  const stopCensus = repeatWhileVisible(TICK_MS, () => {
     const census = takeRetentionCensus()
-    const text = JSON.stringify(census)
-    if (text !== previousText || tick % UNCHANGED_LOG_INTERVAL === 0) logLeakProbe('census', census)
-    previousText = text
-    tick++
+    const censusText = JSON.stringify(census)
+    if (censusText !== previousCensusText || censusCount % UNCHANGED_LOG_INTERVAL === 0)
+      logLeakProbe('census', census)
+    previousCensusText = censusText
+    censusCount++
   })
   exposeToConsole({ __retentionCensus: takeRetentionCensus })
   return () => {
-    stopCounting?.()
-    stopTracking()
-    stopTicking()
+    stopCountingListeners?.()
+    stopTrackingPages()
+    stopCensus()
   }
 }

@@ -3,6 +3,7 @@ import { maskPersonalData } from '@/common/mask'
 import { platform } from '@/platform'
 import { wrapMethod } from '@/platform/wrap'
 
+/** Records the caller of only one in 25 calls, because reading the stack takes time. */
 const CALLS_PER_SAMPLE = 25
 const LARGE_VALUE_SIZE = 100_000
 const MAX_CALLERS = 60

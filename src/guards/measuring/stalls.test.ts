@@ -32,7 +32,7 @@ it('records every stall, but reports those within 15 seconds together', () => {
   expect(governor.isSurvivalMode()).toBe(true)
 })
 
-it('finds the storage key that blocks the thread, and removes its wrappers when it stops', () => {
+it('finds the storage key that blocks the thread, and removes all wrappers when the measuring stops', () => {
   const { get } = platform.storage
   platform.storage.get = (key) => {
     if (key === 'picture') vi.advanceTimersByTime(30)

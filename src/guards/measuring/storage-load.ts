@@ -19,7 +19,7 @@ interface AccessCost {
 type AccessKind = '读' | '写'
 
 const NO_COST: AccessCost = { count: 0, ms: 0, longest: 0 }
-const createLoad = (): Record<AccessKind, AccessCost> => ({ 读: NO_COST, 写: NO_COST })
+const createEmptyLoad = (): Record<AccessKind, AccessCost> => ({ 读: NO_COST, 写: NO_COST })
 const addCost = ({ count, ms, longest }: AccessCost, durationMs: number): AccessCost => ({
   count: count + 1,
   ms: ms + durationMs,
@@ -29,8 +29,8 @@ const addCost = ({ count, ms, longest }: AccessCost, durationMs: number): Access
 const windowKeys = new Map<string, AccessCost>()
 const sessionKeys = new Map<string, AccessCost>()
 let windowStart = 0
-let currentLoad = createLoad()
-let lastLoad = createLoad()
+let currentLoad = createEmptyLoad()
+let lastLoad = createEmptyLoad()
 const peaks = { 读: 0, 写: 0, msPerSec: 0 }
 let lastReportAt = Number.NEGATIVE_INFINITY
 let heavyCount = 0
@@ -93,7 +93,7 @@ export function rollStorageWindow(): void {
   }
   windowStart = now
   lastLoad = currentLoad
-  currentLoad = createLoad()
+  currentLoad = createEmptyLoad()
   windowKeys.clear()
 }
 

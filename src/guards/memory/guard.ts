@@ -118,11 +118,11 @@ function checkPressure(sample: Sample): void {
 }
 
 function checkTrend(sample: Sample): void {
-  const leak = evaluateMemoryTrend(memoryTrend.last(), sample.at)
-  if (!leak || performance.now() - state.lastLeakReportAt <= LEAK_REPORT_COOLDOWN_MS) return
+  const suspectedLeak = evaluateMemoryTrend(memoryTrend.last(), sample.at)
+  if (!suspectedLeak || performance.now() - state.lastLeakReportAt <= LEAK_REPORT_COOLDOWN_MS) return
   state.lastLeakReportAt = performance.now()
   state.leakSuspects++
-  const details = { kind: 'leak-suspect', ...leak, ...sample }
+  const details = { kind: 'leak-suspect', ...suspectedLeak, ...sample }
   fileLogger.warn(LOG_TAG, '疑似内存泄漏：占用持续上涨未回落（建议尽早保存并重启）', details)
 }
 

@@ -54,17 +54,17 @@ export interface TrendEntry {
 export function evaluateMemoryTrend(entries: readonly TrendEntry[], now: number) {
   const latestEntry = entries.at(-1)
   if (!latestEntry || now - latestEntry.at > MAX_ENTRY_AGE_MS) return undefined
-  const baseEntry = entries.findLast(({ at }) => latestEntry.at - at >= LEAK_MIN_SPAN_MS)
-  const growthMB = baseEntry ? latestEntry.usedMB - baseEntry.usedMB : 0
-  if (!baseEntry || growthMB < LEAK_MIN_GROWTH_MB) return undefined
-  const spanMs = latestEntry.at - baseEntry.at
+  const earlierEntry = entries.findLast(({ at }) => latestEntry.at - at >= LEAK_MIN_SPAN_MS)
+  const growthMB = earlierEntry ? latestEntry.usedMB - earlierEntry.usedMB : 0
+  if (!earlierEntry || growthMB < LEAK_MIN_GROWTH_MB) return undefined
+  const spanMs = latestEntry.at - earlierEntry.at
   return {
-    fromMB: baseEntry.usedMB,
+    fromMB: earlierEntry.usedMB,
     toMB: latestEntry.usedMB,
     growthMB,
     spanMin: Math.round(spanMs / 60_000),
     mbPerHour: Math.round(growthMB / (spanMs / 3_600_000)),
-    fromPage: baseEntry.page,
+    fromPage: earlierEntry.page,
     toPage: latestEntry.page,
   }
 }
