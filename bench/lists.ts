@@ -7,7 +7,7 @@ import { currentDatabase } from '@/database/operations'
 import { readDayCounts } from '@/lists/filters/day-counts'
 import { readQuarterCounts } from '@/lists/filters/quarter-counts'
 import { defaultArchiveFilters, readArchives } from '@/modules/archive/list-rows'
-import { constitutionList } from '@/modules/constitution/list'
+import { constitutionListConfig } from '@/modules/constitution/list'
 import { defaultHouseholdFilters, readHouseholds } from '@/modules/household/list-rows'
 import { platform, type SqlInput } from '@/platform'
 import { recordKinds } from '@/records/kinds'
@@ -109,8 +109,8 @@ const readArchivePage = (filters: Partial<typeof defaultArchiveFilters>) => () =
 const readHouseholdPage = (filters: Partial<typeof defaultHouseholdFilters>) => () =>
   readHouseholds({ ...defaultHouseholdFilters, ...filters }, FIRST_PAGE)
 
-const readConstitutionPage = (filters: Partial<typeof constitutionList.filters>) => () =>
-  constitutionList.load({ ...constitutionList.filters, ...filters }, FIRST_PAGE)
+const readConstitutionPage = (filters: Partial<typeof constitutionListConfig.filters>) => () =>
+  constitutionListConfig.load({ ...constitutionListConfig.filters, ...filters }, FIRST_PAGE)
 
 /** No row matches this filter, so that the whole table is searched. */
 const NAME_FILTER = { searchText: '张秀英' }

@@ -1,4 +1,3 @@
-/** Creates the cards for a tab of the check-up form. */
 import { safeDeepClone } from '@/common/clone'
 import { type FlatKey, flatten } from '@/common/flatten'
 import { toCodes } from '@/forms/conditions'
@@ -6,14 +5,15 @@ import { type Card, type Field, type Form, keysOf } from '@/forms/types'
 import { blankCheckup, type Checkup } from './record'
 
 /**
- * The form's record lists damaged sections under this key. A save leaves them unchanged until the doctor resets them.
+ * The form's record lists damaged sections under this key. Saves leave their stored text unchanged until the doctor
+ * resets them.
  */
 export const DAMAGED_SECTIONS_KEY = 'damaged'
 
-/** Keys outside the sections. `measuredArm` is only used by the form. */
-type HeaderKey = 'residentName' | 'certNumId' | 'barcodeNum' | 'measuredArm' | typeof DAMAGED_SECTIONS_KEY
+/** Keys outside the sections. `measuredArm` is used only by the form, and isn't stored. */
+type TopLevelKey = 'residentName' | 'certNumId' | 'barcodeNum' | 'measuredArm' | typeof DAMAGED_SECTIONS_KEY
 
-export type CheckupKey = FlatKey<Checkup> | HeaderKey
+export type CheckupKey = FlatKey<Checkup> | TopLevelKey
 export type CheckupField = Field<CheckupKey>
 export type CheckupCard = Card<CheckupKey>
 
@@ -22,13 +22,15 @@ interface TabCard extends Pick<CheckupCard, 'title' | 'fields' | 'show' | 'natur
   permission?: string
 }
 
+/** Returns the section that contains the card's values, such as `peData`. */
 const getSectionName = ({ fields }: TabCard): string =>
   fields
     .flatMap(keysOf)
     .find((key) => key.includes('.'))!
     .split('.')[0]!
 
-const createDamagedCondition = (section: string) => ({ key: DAMAGED_SECTIONS_KEY, has: section }) as const
+const createSectionDamagedCondition = (section: string) =>
+  ({ key: DAMAGED_SECTIONS_KEY, has: section }) as const
 
 function resetSection(form: Form, section: string): void {
   const blankSection = { [section]: safeDeepClone(blankCheckup[section as keyof Checkup]) }
@@ -36,11 +38,11 @@ function resetSection(form: Form, section: string): void {
   form.fill({ ...flatten(blankSection), [DAMAGED_SECTIONS_KEY]: otherDamagedSections })
 }
 
-/** Replaces the cards of a damaged section. Blank cards would look as if nothing had been found. */
+/** Creates the card that replaces those of a damaged section. Blank cards would look as if nothing had been found. */
 const createDamageNotice = (tab: string, section: string, title: string): CheckupCard => ({
   title,
   tab,
-  show: { all: [{ state: tab }, createDamagedCondition(section)] },
+  show: { all: [{ state: tab }, createSectionDamagedCondition(section)] },
   fields: [
     {
       kind: 'derived',
@@ -56,23 +58,23 @@ const createDamageNotice = (tab: string, section: string, title: string): Checku
  * Creates the cards of a tab. `tab` is its menu path. The form's state contains the menu paths that the doctor may open.
  */
 export function createTabCards(tab: string, cards: readonly TabCard[]): CheckupCard[] {
-  const getSectionTitles = (section: string) =>
+  const getCardTitles = (section: string) =>
     cards.filter((card) => getSectionName(card) === section).map(({ title }) => title)
   return [
     ...[...new Set(cards.map(getSectionName))].map((section) =>
-      createDamageNotice(tab, section, getSectionTitles(section).join('、')),
+      createDamageNotice(tab, section, getCardTitles(section).join('、')),
     ),
     ...cards.map((card): CheckupCard => {
-      const { permission, show, ...cardFields } = card
+      const { permission, show, ...otherProperties } = card
       const conditions = [
         { state: tab },
         ...(permission ? [{ state: permission }] : []),
         ...(show ? [show] : []),
       ]
       return {
-        ...cardFields,
+        ...otherProperties,
         tab,
-        show: { all: [...conditions, { not: createDamagedCondition(getSectionName(card)) }] },
+        show: { all: [...conditions, { not: createSectionDamagedCondition(getSectionName(card)) }] },
       }
     }),
   ]

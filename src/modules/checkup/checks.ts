@@ -1,7 +1,7 @@
 import { numberWithin, required, type ValidationRules } from '@/forms/checks'
 import { optionalPressureRules } from '@/forms/measured/blood-pressure'
 import type { CheckupKey } from './cards'
-import { getArmKeys, VITAL_SIGNS_KEY } from './sections/general-condition'
+import { getPressureKeys, VITAL_SIGNS_KEY } from './sections/general-condition'
 
 const rules: Partial<Record<CheckupKey, ValidationRules[string]>> = {
   [`${VITAL_SIGNS_KEY}.temperature`]: [required('请输入体温'), numberWithin(34, 42, '体温要在 34 - 42℃')],
@@ -17,8 +17,8 @@ const rules: Partial<Record<CheckupKey, ValidationRules[string]>> = {
     required('请输入体质指数'),
     numberWithin(10, 50, '体质指数要在10-50之间'),
   ],
-  ...optionalPressureRules(getArmKeys('right')),
-  ...optionalPressureRules(getArmKeys('left')),
+  ...optionalPressureRules(getPressureKeys('right')),
+  ...optionalPressureRules(getPressureKeys('left')),
 }
 
 export const checkupRules = rules as ValidationRules

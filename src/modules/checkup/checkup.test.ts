@@ -67,11 +67,11 @@ it.each([
 )
 
 it('opens today’s check-up if the resident already has one, and fills its gaps from a visit of the same day', async () => {
-  const systolic = 'comData.comBloodPressure.bloodPressureRight1'
-  const [height, weight, bodyMassIndex] = ['height', 'weight', 'bodyMassIndex'].map(
+  const systolicKey = 'comData.comBloodPressure.bloodPressureRight1'
+  const [heightKey, weightKey, bodyMassIndexKey] = ['height', 'weight', 'bodyMassIndex'].map(
     (key) => `comData.comCheck.${key}`,
   )
-  const storedValues = { certNumId: 'A', [systolic]: '166', [weight!]: '65' }
+  const storedValues = { certNumId: 'A', [systolicKey]: '166', [weightKey!]: '65' }
   const storedRecord = { ...createBlankCheckup(), ...storedValues }
   const { id } = await saveCheckup({ read: storedRecord, shown: storedRecord, now: storedRecord })
   const openFromVisit = (followupDate: string) => {
@@ -80,12 +80,15 @@ it('opens today’s check-up if the resident already has one, and fills its gaps
     navigationState.navData = { type: 'suifang', data: { type: 1, data } }
     return openCheckup({ type: 'nav' })
   }
-  const filledValues = { ...storedValues, [height!]: '170', [bodyMassIndex!]: '22.49' }
+  const filledValues = { ...storedValues, [heightKey!]: '170', [bodyMassIndexKey!]: '22.49' }
   expect(await openFromVisit(today())).toMatchObject({ id, record: filledValues })
-  expect(await openFromVisit('2026-01-02')).toMatchObject({ id, record: { ...storedValues, [height!]: '' } })
+  expect(await openFromVisit('2026-01-02')).toMatchObject({
+    id,
+    record: { ...storedValues, [heightKey!]: '' },
+  })
 })
 
-it('removes suggested scale readings as soon as the form is about another resident', async () => {
+it('removes suggested scale readings when the doctor enters another resident', async () => {
   const page: StackedPage = { key: 1, route: '', query: {}, component: {}, hooks: [] }
   platform.navigation.pages = () => [page]
   const state = { '/gensit': true, '/detection': true }
@@ -93,8 +96,15 @@ it('removes suggested scale readings as soon as the form is about another reside
   createApp({})
     .provide(stackedPageKey, page)
     .runWithContext(() => useCheckupReadings(form))
-  const scale = { devType: 'SH', deviceId: 'a', name: 'SH', startedAt: 0, measuredAt: Date.now() } as const
-  for (const high of [0, 168]) platform.events.emit('getBleValue', { data: { ...scale, high, weight: 58 } })
+  const scaleReading = {
+    devType: 'SH',
+    deviceId: 'a',
+    name: 'SH',
+    startedAt: 0,
+    measuredAt: Date.now(),
+  } as const
+  for (const high of [0, 168])
+    platform.events.emit('getBleValue', { data: { ...scaleReading, high, weight: 58 } })
   expect(Object.keys(form.suggestions)).toHaveLength(2)
   form.state.residentSince = Date.now()
   await nextTick()
@@ -216,7 +226,7 @@ it('sets the assessment to abnormal with the first finding, but keeps what the d
 
 it('neither shows nor uploads anything that the doctor hasn’t entered', () => {
   expect(['', '2'].map(getLevelName)).toEqual(['未评估', '轻度依赖(4-8分)'])
-  // Some drugs in the library have the unit as a text.
+  // Some drugs in the library have the time unit as a text instead of a code.
   expect(['日', '3', undefined].map(toTimeUnitCode)).toEqual(['5', '3', ''])
   const drugs = [{ id: '1', ...blankDrug }, { drugName: '氨氯地平' }]
   const stays = createBlankCheckup()['treatmentData.treatmentHistorys'] as FormRecord[]
@@ -235,17 +245,20 @@ it('neither shows nor uploads anything that the doctor hasn’t entered', () => 
   expect(new Set(Object.values(item?.oldElderData as FormRecord))).toEqual(new Set(['']))
 })
 
-it('uploads a cleared stay, even if an earlier version gave both stays the same identifier', () => {
+it('uploads a cleared hospital stay, even if an earlier version gave both stays the same identifier', () => {
   const stays = createBlankCheckup()['treatmentData.treatmentHistorys'] as FormRecord[]
-  const [hospital, sickbed] = stays.map((stay) => ({ ...stay, id: '1' }))
+  const [hospitalStay, homeCare] = stays.map((stay) => ({ ...stay, id: '1' }))
   const createRow = (...treatmentHistorys: unknown[]) => ({
     id: 1,
     treatmentData: JSON.stringify({ treatmentHistorys }),
   })
-  const storedRow = createRow({ ...hospital, reason: '骨折' }, sickbed) as unknown as TableRow<'pushDatas'>
-  const [, sickbedWithoutId] = checkupRowToForm(storedRow)['treatmentData.treatmentHistorys'] as FormRecord[]
-  const clearedRow = createRow(hospital, sickbedWithoutId)
+  const storedRow = createRow(
+    { ...hospitalStay, reason: '骨折' },
+    homeCare,
+  ) as unknown as TableRow<'pushDatas'>
+  const [, homeCareWithoutId] = checkupRowToForm(storedRow)['treatmentData.treatmentHistorys'] as FormRecord[]
+  const clearedRow = createRow(hospitalStay, homeCareWithoutId)
   expect(checkupUpload.toItem?.(clearedRow, clearedRow)).toMatchObject({
-    treatmentData: { treatmentHistorys: [hospital] },
+    treatmentData: { treatmentHistorys: [hospitalStay] },
   })
 })

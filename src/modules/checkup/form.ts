@@ -1,4 +1,4 @@
-/** The form of a check-up: the resident's data, which is always shown, and the cards of all tabs. */
+/** The form of a check-up, with the cards of all tabs. */
 import { residentIdentityFields } from '@/forms/resident-boxes'
 import type { FormDefinition } from '@/forms/types'
 import type { CheckupKey } from './cards'
@@ -9,6 +9,7 @@ import { lifestyleCards } from './sections/lifestyle'
 import { healthProblemCards } from './sections/problems'
 import { treatmentCards } from './sections/treatment'
 
+/** Cards with this tab are always shown, above the tabs that the doctor can select. */
 export const HEADER_TAB = 'header'
 
 export const checkupForm: FormDefinition<CheckupKey> = {

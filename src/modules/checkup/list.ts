@@ -1,7 +1,7 @@
 import { createExaminationListConfig } from '@/lists/examination-list'
 import { createListPage } from '@/lists/list-page'
 
-const checkupList = createExaminationListConfig({
+const checkupListConfig = createExaminationListConfig({
   kind: 'checkup',
   title: '体检',
   day: 'examDate',
@@ -9,4 +9,4 @@ const checkupList = createExaminationListConfig({
   old: { days: 2, name: '两' },
 })
 
-export default createListPage(checkupList)
+export default createListPage(checkupListConfig)

@@ -1,4 +1,7 @@
-/** Loads a check-up for its page, or creates one, with data from the resident's visit or archive if there is any. */
+/**
+ * Loads a check-up for its page, or creates one. A new one can start with values from the visit or archive that the
+ * doctor has selected.
+ */
 import { safeDeepClone } from '@/common/clone'
 import { storedTimeToDay, today } from '@/common/dates'
 import { flatten } from '@/common/flatten'
@@ -53,7 +56,7 @@ export function createBlankCheckup(): FormRecord {
   }
 }
 
-const STAYS_KEY = 'treatmentData.treatmentHistorys'
+const HOSPITAL_STAYS_KEY = 'treatmentData.treatmentHistorys'
 
 export function checkupRowToForm(row: TableRow<'pushDatas'>): FormRecord {
   const damagedSections = findDamagedSections(row)
@@ -69,7 +72,9 @@ export function checkupRowToForm(row: TableRow<'pushDatas'>): FormRecord {
     measuredArm: getDefaultArm(),
     [DAMAGED_SECTIONS_KEY]: damagedSections,
     ...record,
-    ...(Array.isArray(record[STAYS_KEY]) && { [STAYS_KEY]: withUniqueIds(toRecords(record[STAYS_KEY])) }),
+    ...(Array.isArray(record[HOSPITAL_STAYS_KEY]) && {
+      [HOSPITAL_STAYS_KEY]: withUniqueIds(toRecords(record[HOSPITAL_STAYS_KEY])),
+    }),
   }
 }
 
@@ -85,7 +90,10 @@ async function findCheckup(condition: string, values: unknown[]): Promise<Opened
   )
 }
 
-/** Finds the resident's check-up of this day, so that it is continued. The server would store a second one beside it. */
+/**
+ * Finds the resident's check-up of this day. The page opens it instead of a new one, which the server would store as a
+ * duplicate.
+ */
 export async function findCheckupOfDay(certNumId: string, day = today()): Promise<OpenedRecord | undefined> {
   const openedCheckup = await findCheckup(`${buildResidentCondition()} AND date(examDate) = ?2`, [
     certNumId,
@@ -94,7 +102,7 @@ export async function findCheckupOfDay(certNumId: string, day = today()): Promis
   return openedCheckup && { ...openedCheckup, isFound: true }
 }
 
-/** Returns false only if the exam numbers differ. A check-up without a number may get it later. */
+/** Returns false only if both have an exam number and these differ. A check-up without a number may get one later. */
 export function canBeSameCheckup(...records: readonly FormRecord[]): boolean {
   const [firstNumber, secondNumber] = records.map(({ barcodeNum }) => toText(barcodeNum).trim())
   return !firstNumber || !secondNumber || firstNumber === secondNumber

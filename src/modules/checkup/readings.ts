@@ -1,4 +1,4 @@
-/** Fills in what the measuring devices send while the check-up is open, whatever tab is shown. */
+/** Fills readings from measuring devices into the check-up, whatever tab is shown. */
 
 import {
   useBodyReadings,
@@ -6,12 +6,12 @@ import {
   useTemperatureReadings,
 } from '@/forms/measured/device-readings'
 import type { Form } from '@/forms/types'
-import { getArmKeys, VITAL_SIGNS_KEY } from './sections/general-condition'
+import { getPressureKeys, VITAL_SIGNS_KEY } from './sections/general-condition'
 
 export function useCheckupReadings(form: Form): void {
   useTemperatureReadings(form, `${VITAL_SIGNS_KEY}.temperature`)
   usePressureReadings(form, () => {
-    const [highPressure, lowPressure] = getArmKeys(form.record.measuredArm)
+    const [highPressure, lowPressure] = getPressureKeys(form.record.measuredArm)
     return { highPressure, lowPressure, heart: `${VITAL_SIGNS_KEY}.pulseRate` }
   })
   useBodyReadings(form, ({ height, weight }) => {

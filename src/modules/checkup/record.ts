@@ -3,7 +3,7 @@ import { isBlank } from '@/common/values'
 import { createEmptyLists, createEmptyTexts, fillKeysWith } from '@/records/blank'
 import { parseRecord, type StoredRecord } from '@/records/stored'
 
-/** Selects the first option of each choice, which means that nothing was found. */
+/** Selects the first option for each key. It means that nothing was found. */
 const createNormalCodes = fillKeysWith('1')
 
 const noDiseaseCodes: readonly string[] = ['1']
@@ -18,11 +18,14 @@ export const blankDrug = {
 }
 export const blankVaccination = createEmptyTexts('vaccName', 'inculatDate', 'inculatInstit')
 
-/** Returns whether nothing was entered about a stay, a drug or a vaccination. */
+/** Returns whether nothing was entered about a hospital stay, a drug or a vaccination. */
 export const isBlankRow = ({ id: _, hospType: __, ...row }: StoredRecord): boolean =>
   Object.values(row).every(isBlank)
 
-/** Earlier versions gave both stays of a new check-up the same `id`. Only a stay with content keeps it. */
+/**
+ * Clears the `id` of a blank row that shares it with another row. Earlier versions gave both stays of a new check-up the
+ * same one.
+ */
 export const withUniqueIds = (rows: readonly StoredRecord[]): StoredRecord[] =>
   rows.map((row) => {
     const isIdShared = rows.some((otherRow) => otherRow !== row && otherRow.id === row.id)
@@ -59,7 +62,7 @@ export const blankCheckup = {
       ...createEmptyTexts('elderCognitive', 'elderEmotional', 'elderSelfCare'),
     },
   },
-  /** The self-care assessment. It has no `id` until the doctor has made it. */
+  /** The self-care assessment. It gets its `id` when the doctor completes it. */
   oldElderData: {
     ...createEmptyTexts(
       'id',

@@ -24,29 +24,29 @@ it('updates the row of a stored check-up, but refuses to save one that was delet
   const versions = { read: record, shown: record, now: record }
   const { id } = await saveCheckup(versions)
   await editRow('pushDatas', id, { statusName: '已上传' })
-  const renamed = { ...versions, id, now: { ...record, residentName: '王秀兰' } }
-  expect(await saveCheckup(renamed)).toMatchObject({ id })
+  const renamingEdit = { ...versions, id, now: { ...record, residentName: '王秀兰' } }
+  expect(await saveCheckup(renamingEdit)).toMatchObject({ id })
   expect(await findModel('pushDatas')).toMatchObject([{ residentName: '王秀兰', statusName: '未上传' }])
   await editRow('pushDatas', id, { is_deleted: 1 })
-  await expect(saveCheckup(renamed)).rejects.toThrow('可能已被删除')
+  await expect(saveCheckup(renamingEdit)).rejects.toThrow('可能已被删除')
 })
 
 it('gives a hospital stay an identifier with its first save, and keeps it when the stay is cleared', async () => {
-  const STAYS_KEY = 'treatmentData.treatmentHistorys'
+  const HOSPITAL_STAYS_KEY = 'treatmentData.treatmentHistorys'
   const blankRecord = createBlankCheckup()
-  const [hospital, sickbed] = blankRecord[STAYS_KEY] as FormRecord[]
+  const [hospitalStay, homeCare] = blankRecord[HOSPITAL_STAYS_KEY] as FormRecord[]
   const edit = {
     read: blankRecord,
     shown: blankRecord,
-    now: { ...blankRecord, [STAYS_KEY]: [{ ...hospital, reason: '骨折' }, sickbed] },
+    now: { ...blankRecord, [HOSPITAL_STAYS_KEY]: [{ ...hospitalStay, reason: '骨折' }, homeCare] },
   }
   const { id, record } = await saveCheckup(edit)
-  const [filledStay, blankStay] = record[STAYS_KEY] as FormRecord[]
+  const [filledStay, blankStay] = record[HOSPITAL_STAYS_KEY] as FormRecord[]
   expect([filledStay!.id, blankStay!.id]).toEqual([expect.stringMatching(/^\d+$/), ''])
 
-  const clearedRecord = { ...record, [STAYS_KEY]: [{ ...filledStay, reason: '' }, blankStay] }
-  const savedAgain = await saveCheckup({ id, read: record, shown: record, now: clearedRecord })
-  expect(savedAgain.record[STAYS_KEY]).toEqual(clearedRecord[STAYS_KEY])
+  const clearedRecord = { ...record, [HOSPITAL_STAYS_KEY]: [{ ...filledStay, reason: '' }, blankStay] }
+  const secondSave = await saveCheckup({ id, read: record, shown: record, now: clearedRecord })
+  expect(secondSave.record[HOSPITAL_STAYS_KEY]).toEqual(clearedRecord[HOSPITAL_STAYS_KEY])
 })
 
 it('stores a check-up under the day on which it was begun', async () => {
@@ -102,8 +102,10 @@ it('hides a damaged section and keeps its text until the doctor fills it in agai
   expect(await readRow()).toMatchObject({ residentName: '王秀兰', peData: damagedText })
   expect(checkupUpload.isDamaged?.(await readRow())).toBe(true)
 
-  const notice = form.definition.cards.find((card) => card.title.includes('皮肤') && form.isCardShown(card))
-  notice?.fields[0]?.link?.run(form)
+  const damageNotice = form.definition.cards.find(
+    (card) => card.title.includes('皮肤') && form.isCardShown(card),
+  )
+  damageNotice?.fields[0]?.link?.run(form)
   expect(form.shownKeys()).toContain(skinKey)
   await saveCheckup({ ...edit, now: { ...form.record, [skinKey]: '3' } })
   expect(JSON.parse((await readRow()).peData).peOrgan.skin).toBe('3')

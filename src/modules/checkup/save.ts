@@ -38,16 +38,16 @@ function toInitialColumns({ barcodeNum }: FormRecord, day: string) {
 /** The form uses the measured arm only to fill in readings, so it isn't stored. */
 const omitMeasuredArm = ({ measuredArm: _, ...record }: FormRecord) => record
 
-const STAYS_KEY = 'treatmentData.treatmentHistorys'
+const HOSPITAL_STAYS_KEY = 'treatmentData.treatmentHistorys'
 
 /**
  * Gives each new stay with content an `id`. The server needs it to recognise the stay later, even after it was cleared.
  */
 function withStayIds(record: FormRecord, time: number): FormRecord {
-  if (!record[STAYS_KEY]) return record
+  if (!record[HOSPITAL_STAYS_KEY]) return record
   const addId = (stay: StoredRecord, position: number) =>
     stay.id || isBlankRow(stay) ? stay : { ...stay, id: String(time + position) }
-  return { ...record, [STAYS_KEY]: toRecords<StoredRecord>(record[STAYS_KEY]).map(addId) }
+  return { ...record, [HOSPITAL_STAYS_KEY]: toRecords<StoredRecord>(record[HOSPITAL_STAYS_KEY]).map(addId) }
 }
 
 /** `day` is the day on which a new check-up was begun. */

@@ -24,7 +24,9 @@ export interface CheckupTemplate extends FormRecord {
   titleml: string
 }
 
-/** This preset may contain measurements. Templates that are made from a resident's check-up leave them out. */
+/**
+ * The preset's answers, for a healthy resident. Unlike templates made from a check-up, they can include measurements.
+ */
 const HEALTHY_ANSWERS: Partial<Record<CheckupKey, unknown>> = {
   'comData.comSymptom.symptoms': ['01'],
   'lifeData.lifePhysicalExercise.phyExerFrq': '1',
@@ -50,7 +52,7 @@ function readOwnTemplates(): CheckupTemplate[] {
   )
 }
 
-const writeTemplates = (templates: readonly CheckupTemplate[]) =>
+const writeOwnTemplates = (templates: readonly CheckupTemplate[]) =>
   platform.storage.set(TEMPLATES_KEY, JSON.stringify(templates))
 
 export const isPreset = ({ idml }: CheckupTemplate): boolean => idml === presetTemplate.idml
@@ -66,13 +68,13 @@ export function saveTemplate(record: FormRecord, titleml: string): void {
   const now = Math.floor(Date.now() / 1000) * 1000
   const idml = Math.max(now, ...templates.map((template) => template.idml + 1000))
   const nestedAnswers = unflatten(safeDeepClone({ ...flatten(blankCheckup), ...pickUsualAnswers(record) }))
-  writeTemplates([...templates, { ...nestedAnswers, idml, titleml }])
+  writeOwnTemplates([...templates, { ...nestedAnswers, idml, titleml }])
 }
 
 export const deleteTemplate = ({ idml }: CheckupTemplate): void =>
-  writeTemplates(readOwnTemplates().filter((template) => template.idml !== idml))
+  writeOwnTemplates(readOwnTemplates().filter((template) => template.idml !== idml))
 
-function getAnswers(template: CheckupTemplate): FormRecord {
+function getTemplateAnswers(template: CheckupTemplate): FormRecord {
   const sections = Object.fromEntries(checkupSections.map((section) => [section, template[section] ?? {}]))
   const answers = flatten(safeDeepClone(sections))
   return isPreset(template) ? answers : pickUsualAnswers(answers)
@@ -82,8 +84,8 @@ function getAnswers(template: CheckupTemplate): FormRecord {
 const TEMPLATE_ORIGIN = '模版'
 
 /**
- * Fills in the template's answers, in place of those of the last template. A card in which the doctor has entered
- * something stays unchanged, because its answers depend on each other.
+ * Replaces the answers of the last template with those of this one. Cards in which the doctor has entered something stay
+ * unchanged, because the answers in a card depend on each other.
  */
 export function applyTemplate(form: Form, template: CheckupTemplate): void {
   const blankRecord = createBlankCheckup()
@@ -95,7 +97,9 @@ export function applyTemplate(form: Form, template: CheckupTemplate): void {
     )
     .flat()
   const resetEntries = replaceableKeys.filter(isFromTemplate).map((key) => [key, blankRecord[key]])
-  const answerEntries = Object.entries(getAnswers(template)).filter(([key]) => replaceableKeys.includes(key))
+  const answerEntries = Object.entries(getTemplateAnswers(template)).filter(([key]) =>
+    replaceableKeys.includes(key),
+  )
   const { record, origins } = carryOver(
     form.definition,
     Object.fromEntries(answerEntries),

@@ -11,7 +11,7 @@ const PARTS_WITH_JOINED_LISTS = ['comSymptom', 'lifeDrinkWine', 'lifeEatHabits',
 const JOINED_LIST_KEYS = new Set([
   'healthGuide',
   'riskControl',
-  ...['cerebrovascular', 'eye', 'chronic', 'heart', 'kidney', 'vascular'].map((organ) => `${organ}Disease`),
+  ...['cerebrovascular', 'eye', 'chronic', 'heart', 'kidney', 'vascular'].map((group) => `${group}Disease`),
 ])
 
 const joinLists = (record: StoredRecord, shouldJoin: (key: string) => boolean): StoredRecord =>
@@ -25,14 +25,16 @@ const joinLists = (record: StoredRecord, shouldJoin: (key: string) => boolean): 
     }),
   )
 
-/** The server registers the doctor who uploads the check-up as its assessor. */
+/** Replaces the assessor with the doctor who uploads the check-up. */
 function withAssessor(section: StoredRecord): StoredRecord {
   const { name = '', doctorNo = '' } = useAppStore().userInfo.doctorInfo ?? {}
   if (!doctorNo || !isRecord(section.comCheck)) return section
   return { ...section, comCheck: { ...section.comCheck, assesDocId: doctorNo, assesDoc: name } }
 }
 
-/** Omits the day, the doctor and the score of a self-care assessment without answers. It would look completed. */
+/**
+ * Omits the day, the doctor and the score of a self-care assessment without answers. Otherwise it would look completed.
+ */
 function omitUnansweredAssessment(section: StoredRecord): StoredRecord {
   const { assesDoc, assesDocId, assessTime, totolScore, ...answers } = section
   return Object.values(answers).every(isBlank) ? answers : section

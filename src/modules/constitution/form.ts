@@ -6,6 +6,7 @@ import { createBodyMassIndexHandler } from '@/forms/measured/body-mass'
 import { residentIdentityFields } from '@/forms/resident-boxes'
 import type { FormDefinition, TextField } from '@/forms/types'
 
+// Despite its name, `waistline` contains the body mass index.
 const updateBodyMassIndex = createBodyMassIndexHandler({ weight: 'waistline' })
 
 const createSignField = ([key, { label }]: [string, { label: string }]): TextField => ({

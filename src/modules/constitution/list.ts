@@ -1,7 +1,7 @@
 import { createExaminationListConfig } from '@/lists/examination-list'
 import { createListPage } from '@/lists/list-page'
 
-export const constitutionList = createExaminationListConfig({
+export const constitutionListConfig = createExaminationListConfig({
   kind: 'constitution',
   title: '中医药',
   day: 'assesTime',
@@ -10,4 +10,4 @@ export const constitutionList = createExaminationListConfig({
   old: { days: 5, name: '五' },
 })
 
-export default createListPage(constitutionList)
+export default createListPage(constitutionListConfig)

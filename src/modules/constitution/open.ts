@@ -1,6 +1,6 @@
 /**
- * Loads a constitution record for its page, or creates one, with data from the resident's visit or archive if there is
- * any.
+ * Loads a constitution record for its page, or creates one. A new one can start with values from the visit or archive
+ * that the doctor has selected.
  */
 import { today } from '@/common/dates'
 import { findModel } from '@/database/connection'
@@ -23,7 +23,10 @@ async function findConstitution(condition: string, values: unknown[]): Promise<O
   return row && { record: constitutionRowToForm(row), id: row.appId }
 }
 
-/** Finds the resident's record of this day, so that it is continued. The server would store a second one beside it. */
+/**
+ * Finds the resident's record of this day. The page opens it instead of a new one, which the server would store as a
+ * duplicate.
+ */
 export async function findConstitutionOfDay(
   certNumId: string,
   day = today(),

@@ -5,7 +5,7 @@ import { constitutionRowToForm, formToConstitutionRow } from './record'
 import { constitution } from './registration'
 
 export async function saveConstitution(edit: RecordEdit): Promise<SavedRow> {
-  const { before, ...savedRecord } = await saveRecord({
+  const { before: formerRow, ...savedRecord } = await saveRecord({
     table: 'chineseMedicine',
     edit,
     toRecord: constitutionRowToForm,
@@ -18,5 +18,5 @@ export async function saveConstitution(edit: RecordEdit): Promise<SavedRow> {
       certNumId,
       (interruptedRecord) => interruptedRecord.assesTime === assesTime,
     )
-  return { ...savedRecord, told: getFormerResidentWarning(before, savedRecord.record) }
+  return { ...savedRecord, told: getFormerResidentWarning(formerRow, savedRecord.record) }
 }

@@ -91,7 +91,7 @@ it('has presets whose answers lead to the constitution in their title', () => {
 it('asks before a backup or a recovery would lose a template', async () => {
   const sentBodies: unknown[] = []
   let serverData: unknown = '[]'
-  const device = installTestPlatform(async ({ method, body }) => {
+  const testPlatform = installTestPlatform(async ({ method, body }) => {
     if (method === 'POST') sentBodies.push(body)
     return { status: 200, data: { code: 200, msg: '操作成功', data: serverData } }
   })
@@ -110,9 +110,9 @@ it('asks before a backup or a recovery would lose a template', async () => {
     ['李村', '张村'].map((titleml) => ({ ...createAnswers({}), titleml, idml: 1000 })),
   )
   await recoverTemplates()
-  expect(device.feedback.questions.at(-1)?.content).toContain('“张村”')
+  expect(testPlatform.feedback.questions.at(-1)?.content).toContain('“张村”')
   await backUpTemplates()
-  expect(device.feedback.questions.at(-1)?.content).toContain('“李村”')
+  expect(testPlatform.feedback.questions.at(-1)?.content).toContain('“李村”')
   expect(readTitles()).not.toContain('李村')
   expect(sentBodies).toEqual([])
 
@@ -120,16 +120,16 @@ it('asks before a backup or a recovery would lose a template', async () => {
   serverData = JSON.stringify(
     ['李村', '平和质'].map((titleml) => ({ ...createAnswers({}), titleml, idml: 1000 })),
   )
-  device.feedback.answers.push(true)
+  testPlatform.feedback.answers.push(true)
   replaceTemplate({ ...createAnswers({ 1: 4 }), ...evaluateAnswers(createAnswers({})) }, '平和质')
   await recoverTemplates()
   await recoverTemplates()
   const ownVersions = readTemplates().filter(({ titleml }) => titleml === '平和质')
   expect(ownVersions).toEqual([expect.objectContaining({ energyScore: 4 })])
   expect(readTitles()).toContain('李村')
-  const questionCount = device.feedback.questions.length
+  const questionCount = testPlatform.feedback.questions.length
   await backUpTemplates()
-  expect(device.feedback.questions).toHaveLength(questionCount)
+  expect(testPlatform.feedback.questions).toHaveLength(questionCount)
 })
 
 it('recalculates lost results from the answers, and keeps the signs that the doctor entered', () => {

@@ -96,10 +96,10 @@ export const getResultKey = <
 
 /** Returns everything that is derived from the answers. The doctor's own advice, `desc1`, isn't part of it. */
 export function evaluateAnswers(record: FormRecord): FormRecord {
-  const scores = constitutions.map(({ questions, ...row }) =>
+  const scores = constitutions.map(({ questions, ...rest }) =>
     sum([
       ...getScores(questions, record),
-      ...('reversed' in row ? getScores(row.reversed, record).map(reverseScore) : []),
+      ...('reversed' in rest ? getScores(rest.reversed, record).map(reverseScore) : []),
     ]),
   )
   const otherScores = scores.slice(0, -1)

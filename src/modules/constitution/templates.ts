@@ -47,15 +47,15 @@ const presetTemplates: readonly ConstitutionTemplate[] = PRESET_SCORES.map(([tit
   idml,
 }))
 
-/** Presets come with the application. A doctor's template of the same name hides a preset until it is deleted. */
+/** Presets come with the application. A doctor's own template hides the preset of the same name. */
 export const isPreset = (template: ConstitutionTemplate): boolean => presetTemplates.includes(template)
 
-/** Skips damaged entries, so that the other templates stay available. */
+/** Returns false for damaged entries. They are skipped, so that the other templates stay available. */
 const isTemplate = (entry: FormRecord): entry is ConstitutionTemplate =>
   typeof entry.titleml === 'string' && constitutionQuestions.some(({ key }) => typeof entry[key] === 'number')
 
-const parseTemplates = (stored: unknown): ConstitutionTemplate[] =>
-  toRecords(typeof stored === 'string' ? parseExactJson(stored) : stored).filter(isTemplate)
+const parseTemplates = (textOrList: unknown): ConstitutionTemplate[] =>
+  toRecords(typeof textOrList === 'string' ? parseExactJson(textOrList) : textOrList).filter(isTemplate)
 
 const writeTemplates = (templates: readonly ConstitutionTemplate[]) =>
   platform.storage.set(TEMPLATES_KEY, JSON.stringify(templates.filter((template) => !isPreset(template))))
@@ -67,7 +67,7 @@ export function readTemplates(): ConstitutionTemplate[] {
   return [...presetTemplates.filter(({ titleml }) => !titles.has(titleml)), ...storedTemplates]
 }
 
-/** Omits the resident's data, because other doctors may use the template. */
+/** Omits what identifies the resident, because other doctors may use the template. */
 function createTemplate(record: FormRecord, titleml: string): ConstitutionTemplate {
   const {
     id: _,
@@ -83,7 +83,7 @@ function createTemplate(record: FormRecord, titleml: string): ConstitutionTempla
 export const addTemplate = (record: FormRecord, titleml: string) =>
   writeTemplates([...readTemplates(), createTemplate(record, titleml)])
 
-/** Replaces all templates with this title, a preset as well. Returns false if there are none. */
+/** Replaces all templates with this title, presets included. Returns false if there are none. */
 export function replaceTemplate(record: FormRecord, titleml: string): boolean {
   const templates = readTemplates()
   const hasTitle = (template: ConstitutionTemplate) => template.titleml === titleml
@@ -96,7 +96,7 @@ export function replaceTemplate(record: FormRecord, titleml: string): boolean {
 export const deleteTemplate = ({ idml }: ConstitutionTemplate) =>
   writeTemplates(readTemplates().filter((template) => template.idml !== idml))
 
-/** Omits questions that the template leaves open, so that their answers stay in the form. */
+/** Omits questions that the template doesn't answer, so that the form keeps their answers. */
 export const getTemplateAnswers = (template: ConstitutionTemplate): FormRecord =>
   Object.assign(
     {},
@@ -115,7 +115,7 @@ export function applyTemplate(form: Form, template: ConstitutionTemplate): void 
   fillAsCopied(evaluateAnswers(form.record))
 }
 
-/** Also true for a doctor's own version of a preset. Those aren't backed up. */
+/** Also true for the doctor's own versions of presets, which aren't backed up. */
 const hasPresetTitle = ({ titleml }: ConstitutionTemplate) =>
   PRESET_SCORES.some(([title]) => title === titleml)
 
@@ -137,7 +137,10 @@ const addExchangedVersions = (templates: readonly ConstitutionTemplate[]) =>
     ...new Set([...readExchangedVersions(), ...templates.map(getVersion)]),
   ])
 
-/** Asks the doctor before templates, or changes to them, would be lost because `newTemplates` replace them. */
+/**
+ * Asks the doctor if templates, or changes to them, would be lost when `newTemplates` replace the current ones. Returns
+ * whether to continue.
+ */
 function confirmReplace(
   currentTemplates: readonly ConstitutionTemplate[],
   newTemplates: readonly ConstitutionTemplate[],
@@ -162,7 +165,8 @@ function confirmReplace(
 }
 
 /**
- * Returns a message for the doctor. It is empty if the doctor has cancelled the backup or already knows why it failed.
+ * Backs up the doctor's own templates on the server. Returns a message, which is empty if the doctor has cancelled or
+ * already knows why it failed.
  */
 export async function backUpTemplates(): Promise<string> {
   const templates = readTemplatesForBackup()
@@ -189,11 +193,13 @@ export async function recoverTemplates(): Promise<string> {
   if (!templates.length) return '服务器上没有可恢复的模板'
   const describeLoss = (names: string) => `本机的${names}没有备份到服务器，恢复后不再有`
   if (!(await confirmReplace(readTemplatesForBackup(), templates, describeLoss))) return ''
-  const ownPresets = readTemplates().filter((one) => hasPresetTitle(one) && !isPreset(one))
+  const ownPresetVersions = readTemplates().filter(
+    (template) => hasPresetTitle(template) && !isPreset(template),
+  )
   const hasOtherTitle = ({ titleml }: ConstitutionTemplate) =>
-    !ownPresets.some((one) => one.titleml === titleml)
+    !ownPresetVersions.some((template) => template.titleml === titleml)
   const sortedTemplates = templates.toSorted((one, other) => Number(other.idml) - Number(one.idml))
-  writeTemplates([...ownPresets, ...sortedTemplates.filter(hasOtherTitle)])
+  writeTemplates([...ownPresetVersions, ...sortedTemplates.filter(hasOtherTitle)])
   addExchangedVersions(templates)
   return toText(reply.msg) || '恢复成功'
 }

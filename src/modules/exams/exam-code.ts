@@ -34,7 +34,7 @@ export function readExamCode({ scanType, scanValue }: ScannedCode): StoredRecord
 
 const MIN_NUMBER_LENGTH = 4
 
-/** Exam numbers are consecutive, so the next one starts alike and has at most one more character. */
+/** Exam numbers are consecutive, so the next one begins with the same character and is at most one character longer. */
 const isLikelyExamNumber = (code: string, lastNumber: string): boolean =>
   lastNumber.length >= MIN_NUMBER_LENGTH &&
   code[0] === lastNumber[0] &&
@@ -56,7 +56,8 @@ export function extractInsertedNumber(value: string, lastNumber: string): string
     )
     .map((position) => value.slice(position, position + insertedLength))
     .filter((code) => isLikelyExamNumber(code, lastNumber))
-  // If both numbers share digits, several positions fit. The most similar number is the right one.
+  // If both numbers share digits, several positions fit. The candidate that is most similar to the last number is the
+  // right one.
   return candidates.toSorted(
     (one, other) => getCommonPrefixLength(other, lastNumber) - getCommonPrefixLength(one, lastNumber),
   )[0]

@@ -7,7 +7,10 @@ export interface ExamForm {
   /** The cards with the findings. */
   cards: readonly Card[]
   blank: StoredRecord
-  /** Maps a key to the keys of findings that were read from its value. They are cleared when the value is replaced. */
+  /**
+   * Maps a key, such as that of the ECG picture, to the keys of findings that were read from its value. They are cleared
+   * when the value is replaced.
+   */
   dependentKeys: Readonly<Record<string, readonly string[]>>
   /** Runs after a record was loaded into the form. */
   onLoaded?: (form: Form) => void
@@ -22,7 +25,8 @@ const blankIdentity = {
   age: '',
 }
 
-export const PERSON_TAB = 'who'
+/** The page shows the cards of both tabs at once, and the popup only the findings. */
+export const RESIDENT_TAB = 'who'
 export const FINDINGS_TAB = 'found'
 
 /** Adds the entered values to the stored record. Empty inputs don't clear values that were stored before. */
@@ -40,7 +44,7 @@ export function mergeFindings(
   }
 }
 
-/** Without a record, it starts a new exam. */
+/** Loads a stored exam into the form, or a blank one if `record` is left out. */
 export function loadExam({ blank, onLoaded }: ExamForm, form: Form, record: StoredRecord = {}): void {
   const originEntries = Object.keys(record).map((key) => [key, { text: '', day: '' }])
   form.load({ ...blankIdentity, ...blank, ...record }, Object.fromEntries(originEntries))
@@ -56,7 +60,7 @@ export const createExamFormDefinition = (
   cards: [
     {
       title: '体检人',
-      tab: PERSON_TAB,
+      tab: RESIDENT_TAB,
       fields: [
         {
           kind: 'text',

@@ -50,14 +50,14 @@ it.each([
 )
 
 it.each([
-  ['after it', '26123000312612300032', '2612300032'],
-  ['before it', '26123000322612300031', '2612300032'],
-  ['in its middle', '26123261230003200031', '2612300032'],
-  ['the same number again', '26123000312612300031', '2612300031'],
-  ['one more digit', '26123000311', undefined],
-  ['another digit', '2612300032', undefined],
-  ['a telephone number', '261230003113800138000', undefined],
-])('tells whether an exam number was scanned into the last one: %s', (_, value, scannedNumber) => {
+  ['scanned after the last one', '26123000312612300032', '2612300032'],
+  ['scanned before the last one', '26123000322612300031', '2612300032'],
+  ['scanned into the last one', '26123261230003200031', '2612300032'],
+  ['the same number scanned again', '26123000312612300031', '2612300031'],
+  ['one more typed digit', '26123000311', undefined],
+  ['a corrected digit', '2612300032', undefined],
+  ['a telephone number typed after it', '261230003113800138000', undefined],
+])('distinguishes scanned exam numbers from typed changes: %s', (_, value, scannedNumber) => {
   expect(extractInsertedNumber(value, '2612300031')).toBe(scannedNumber)
 })
 

@@ -84,7 +84,7 @@ export function createExamListConfig(
         listed: matchingRows.length,
       }
     },
-    // A whole village is examined in one morning, and selected for the upload at once.
+    // One page has room for a whole village, which is examined in one morning and uploaded at once.
     pageSize: 200,
     countText: (total) => `共 ${total} 份${name}`,
     columns: [

@@ -4,11 +4,11 @@ import type { StoredRecord } from '@/records/stored'
 import { readResultByCode } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
-/** The server identifies exams by their number, so a repeated upload creates no duplicate. */
 const commonUploadParts: Omit<UploadKind, 'send'> = {
   server: 'pcWebUrl',
   list: 'pushDatas',
   keyOf: ({ barcodeNum }) => (isBlank(barcodeNum) ? undefined : `exam:${toText(barcodeNum)}`),
+  // The server identifies exams by their number, so a repeated upload creates no duplicate.
   ifUnanswered: 'send-again',
   readResult: readResultByCode,
   takeOver: () => ({}),

@@ -1,7 +1,7 @@
 import type { OptionListName } from '@/dictionary'
 import type { SingleChoiceField } from '@/forms/types'
 import { type CheckupCard, type CheckupField, type CheckupKey, createTabCards } from '../cards'
-import { clearClosedToothRows, TEETH_KEY } from './teeth'
+import { clearDeselectedFindings, TEETH_KEY } from './teeth'
 
 const organKey = 'peData.peOrgan'
 const lungsKey = 'peData.peLungs'
@@ -9,11 +9,11 @@ const heartKey = 'peData.peHeart'
 const abdomenKey = 'peData.peAbdomen'
 
 const NO_FINDING_CODE = '1'
-/** Met if the organ is normal or wasn't examined. */
+/** Creates a condition that is met if the organ is normal or wasn't examined. */
 const createNoFindingCondition = (key: CheckupKey) => ({ key, is: ['', NO_FINDING_CODE] }) as const
 
-/** Creates a choice with a remark, which describes what was found. */
-const createFinding = (
+/** Creates a choice field. If the finding isn't normal, the doctor can describe it under `descriptionKey`. */
+const createFindingField = (
   label: string,
   key: CheckupKey,
   options: OptionListName,
@@ -27,21 +27,21 @@ const createFinding = (
 })
 
 /** Not every resident gets this examination, so the choice can be cleared. */
-const createOptionalFinding = (...findingArgs: Parameters<typeof createFinding>): CheckupField => ({
-  ...createFinding(...findingArgs),
+const createOptionalFindingField = (...findingArgs: Parameters<typeof createFindingField>): CheckupField => ({
+  ...createFindingField(...findingArgs),
   clearable: true,
 })
 
 /** The description is disabled if the organ is normal. */
-const createGynaecologicalFinding = (
+const createGynaecologicalField = (
   label: string,
   key: CheckupKey,
-  description: CheckupKey,
+  descriptionKey: CheckupKey,
 ): CheckupField => ({
-  ...createFinding(label, key, 'isYichang'),
+  ...createFindingField(label, key, 'isYichang'),
   clearable: true,
   remark: {
-    key: description,
+    key: descriptionKey,
     room: { not: createNoFindingCondition(key) },
     enable: { not: { key, is: NO_FINDING_CODE } },
   },
@@ -53,16 +53,16 @@ export const examinationCards: readonly CheckupCard[] = createTabCards('/physica
     nature: 'measured',
     permission: '/viscera',
     fields: [
-      createFinding('口唇', `${organKey}.organFuncOralLip`, 'mouthJunLie'),
+      createFindingField('口唇', `${organKey}.organFuncOralLip`, 'mouthJunLie'),
       {
         kind: 'slot',
         label: '齿列',
         name: 'teeth',
         key: TEETH_KEY,
         wide: true,
-        on: { change: clearClosedToothRows },
+        on: { change: clearDeselectedFindings },
       },
-      createFinding('咽部', `${organKey}.organFuncOralPharynx`, 'yanbuList'),
+      createFindingField('咽部', `${organKey}.organFuncOralPharynx`, 'yanbuList'),
       {
         kind: 'pair',
         label: '视力',
@@ -76,8 +76,8 @@ export const examinationCards: readonly CheckupCard[] = createTabCards('/physica
         keys: [`${organKey}.smokingInfoCess`, `${organKey}.rigthEyeVisionCor`],
         placeholders: ['左眼', '右眼'],
       },
-      createFinding('听力', `${organKey}.hearing`, 'tingliList'),
-      createFinding('运动功能', `${organKey}.motorFunc`, 'sportsList'),
+      createFindingField('听力', `${organKey}.hearing`, 'tingliList'),
+      createFindingField('运动功能', `${organKey}.motorFunc`, 'sportsList'),
     ],
   },
   {
@@ -85,10 +85,10 @@ export const examinationCards: readonly CheckupCard[] = createTabCards('/physica
     nature: 'measured',
     permission: '/cortex',
     fields: [
-      createOptionalFinding('眼底*', `${organKey}.fundus`, 'yanliList', `${organKey}.abFundusDescr`),
-      createFinding('皮肤', `${organKey}.skin`, 'pifuList', `${organKey}.abSkinDescr`),
-      createFinding('巩膜', `${organKey}.sclera`, 'gongmoList', `${organKey}.abScleralDescr`),
-      createFinding('淋巴结', `${organKey}.lymphNode`, 'linbajieList', `${organKey}.abLymphNodeDecr`),
+      createOptionalFindingField('眼底*', `${organKey}.fundus`, 'yanliList', `${organKey}.abFundusDescr`),
+      createFindingField('皮肤', `${organKey}.skin`, 'pifuList', `${organKey}.abSkinDescr`),
+      createFindingField('巩膜', `${organKey}.sclera`, 'gongmoList', `${organKey}.abScleralDescr`),
+      createFindingField('淋巴结', `${organKey}.lymphNode`, 'linbajieList', `${organKey}.abLymphNodeDecr`),
     ],
   },
   {
@@ -96,14 +96,14 @@ export const examinationCards: readonly CheckupCard[] = createTabCards('/physica
     nature: 'measured',
     permission: '/lung',
     fields: [
-      createFinding('桶状胸', `${lungsKey}.lungBarrelChst`, 'lungChst'),
-      createFinding(
+      createFindingField('桶状胸', `${lungsKey}.lungBarrelChst`, 'lungChst'),
+      createFindingField(
         '呼吸音',
         `${lungsKey}.lungRespiratorySds`,
         'yanliList',
         `${lungsKey}.lungRespiratoryDescr`,
       ),
-      createFinding('罗音', `${lungsKey}.lungRalph`, 'luoyinList', `${lungsKey}.lungRalphDescr`),
+      createFindingField('罗音', `${lungsKey}.lungRalph`, 'luoyinList', `${lungsKey}.lungRalphDescr`),
     ],
   },
   {
@@ -112,8 +112,8 @@ export const examinationCards: readonly CheckupCard[] = createTabCards('/physica
     permission: '/heart',
     fields: [
       { kind: 'number', label: '心率', key: `${heartKey}.heartRate`, unit: '次/分钟' },
-      createFinding('心律', `${heartKey}.heartRhythm`, 'xinlvList'),
-      createFinding('杂音', `${heartKey}.heartMurmur`, 'heartMurmur', `${heartKey}.heartMurmurDescr`),
+      createFindingField('心律', `${heartKey}.heartRhythm`, 'xinlvList'),
+      createFindingField('杂音', `${heartKey}.heartMurmur`, 'heartMurmur', `${heartKey}.heartMurmurDescr`),
     ],
   },
   {
@@ -121,26 +121,31 @@ export const examinationCards: readonly CheckupCard[] = createTabCards('/physica
     nature: 'measured',
     permission: '/abdomen',
     fields: [
-      createFinding(
+      createFindingField(
         '压痛',
         `${abdomenKey}.abdominalTenderness`,
         'abdominalTenderness',
         `${abdomenKey}.abdominalTendernessAbdescr`,
       ),
-      createFinding(
+      createFindingField(
         '包块',
         `${abdomenKey}.abdominalMass`,
         'abdominalMass',
         `${abdomenKey}.abdominalMassAbdescr`,
       ),
-      createFinding(
+      createFindingField(
         '肝大',
         `${abdomenKey}.abdominalHepatomegaly`,
         'abdominalHepatomegaly',
         `${abdomenKey}.abdominalHepatomegalyAbdescr`,
       ),
-      createFinding('脾大', `${abdomenKey}.abdominalSplen`, 'abdominalSplen', `${abdomenKey}.abdominalDescr`),
-      createFinding(
+      createFindingField(
+        '脾大',
+        `${abdomenKey}.abdominalSplen`,
+        'abdominalSplen',
+        `${abdomenKey}.abdominalDescr`,
+      ),
+      createFindingField(
         '移动性浊音',
         `${abdomenKey}.abdominalMbVoice`,
         'abdominalMbVoice',
@@ -152,9 +157,9 @@ export const examinationCards: readonly CheckupCard[] = createTabCards('/physica
     title: '下肢和肛门',
     nature: 'measured',
     fields: [
-      createOptionalFinding('足背动脉搏动*', `${abdomenKey}.dorPedisArteryPuls`, 'zumaidongList'),
-      createFinding('下肢水肿', `${abdomenKey}.edemaLoLimb`, 'xiazhiList'),
-      createOptionalFinding(
+      createOptionalFindingField('足背动脉搏动*', `${abdomenKey}.dorPedisArteryPuls`, 'zumaidongList'),
+      createFindingField('下肢水肿', `${abdomenKey}.edemaLoLimb`, 'xiazhiList'),
+      createOptionalFindingField(
         '肛门指诊*',
         `${abdomenKey}.analExam`,
         'gangmenList',
@@ -180,11 +185,11 @@ export const examinationCards: readonly CheckupCard[] = createTabCards('/physica
         wide: true,
       },
       { kind: 'heading', label: '妇科*' },
-      createGynaecologicalFinding('外阴', `${abdomenKey}.gynVulva`, `${abdomenKey}.gynVulvaAbDescr`),
-      createGynaecologicalFinding('阴道', `${abdomenKey}.gynVagina`, `${abdomenKey}.gynVaginaAbDescr`),
-      createGynaecologicalFinding('宫颈', `${abdomenKey}.gynCervix`, `${abdomenKey}.gynCervixAbDescr`),
-      createGynaecologicalFinding('宫体', `${abdomenKey}.gynUterineBd`, `${abdomenKey}.gynUterineBdAbdescr`),
-      createGynaecologicalFinding('附件', `${abdomenKey}.gynAnnex`, `${abdomenKey}.gynAnnexAbdescr`),
+      createGynaecologicalField('外阴', `${abdomenKey}.gynVulva`, `${abdomenKey}.gynVulvaAbDescr`),
+      createGynaecologicalField('阴道', `${abdomenKey}.gynVagina`, `${abdomenKey}.gynVaginaAbDescr`),
+      createGynaecologicalField('宫颈', `${abdomenKey}.gynCervix`, `${abdomenKey}.gynCervixAbDescr`),
+      createGynaecologicalField('宫体', `${abdomenKey}.gynUterineBd`, `${abdomenKey}.gynUterineBdAbdescr`),
+      createGynaecologicalField('附件', `${abdomenKey}.gynAnnex`, `${abdomenKey}.gynAnnexAbdescr`),
     ],
   },
   {

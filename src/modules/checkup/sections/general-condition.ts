@@ -21,7 +21,7 @@ const arms = {
 
 type Arm = keyof typeof arms
 
-export const getArmKeys = (arm: unknown) => (arms[arm as Arm] ?? arms.left).keys
+export const getPressureKeys = (arm: unknown) => (arms[arm as Arm] ?? arms.left).keys
 
 const updateBodyMassIndex = createBodyMassIndexHandler(
   { [`${VITAL_SIGNS_KEY}.weight`]: `${VITAL_SIGNS_KEY}.bodyMassIndex` },
@@ -32,22 +32,25 @@ const updateBodyMassIndex = createBodyMassIndexHandler(
 const estimateWaist = (form: Form): number =>
   Math.floor(3.3 * Number(form.record[`${VITAL_SIGNS_KEY}.bodyMassIndex`])) || 0
 
-/** Fills in the other arm's pressure, which is slightly higher on the right. */
-function copyPressureToArm(form: Form, from: Arm, to: Arm): void {
+/** Fills in an estimate of the other arm's blood pressure. It is slightly higher on the right. */
+function fillEstimatedPressure(form: Form, from: Arm, to: Arm): void {
   const armDifference = Number(form.settings().bloodPressureSyncValue ?? 5) * (to === 'left' ? -1 : 1)
-  const estimatedPressures = getArmKeys(from).map(
+  const estimatedPressures = getPressureKeys(from).map(
     (key) => Number.parseInt(String(form.record[key]), 10) + armDifference,
   )
   if (estimatedPressures.every(Number.isFinite)) {
-    const pressureEntries = getArmKeys(to).map((key, position) => [key, String(estimatedPressures[position])])
-    fillDerivedValues(form, getArmKeys(from), Object.fromEntries(pressureEntries))
+    const pressureEntries = getPressureKeys(to).map((key, position) => [
+      key,
+      String(estimatedPressures[position]),
+    ])
+    fillDerivedValues(form, getPressureKeys(from), Object.fromEntries(pressureEntries))
   }
 }
 
 const createPressureField = (arm: Arm, otherArm: Arm) =>
-  pressureField(getArmKeys(arm), {
+  pressureField(getPressureKeys(arm), {
     label: `${arms[arm].name}血压`,
-    link: { label: `填到${arms[otherArm].name}`, run: (form) => copyPressureToArm(form, arm, otherArm) },
+    link: { label: `填到${arms[otherArm].name}`, run: (form) => fillEstimatedPressure(form, arm, otherArm) },
   })
 
 export const generalConditionCards: readonly CheckupCard[] = createTabCards('/gensit', [

@@ -26,18 +26,18 @@ type HazardName = 'dust' | 'radiate' | 'physicalFactor' | 'chemicalSubstances' |
 const createHazardFields = (
   label: string,
   key: HazardName,
-  measureOptions: OptionListName,
+  protectionOptions: OptionListName,
 ): CheckupField[] => [
   { kind: 'text', label, key: `${hazardsKey}.${key}` },
   {
     kind: 'choice',
     label: `${label} 防护措施`,
     key: `${hazardsKey}.${key}Measures`,
-    options: measureOptions,
+    options: protectionOptions,
     clearable: true,
     remark: {
       key: `${hazardsKey}.${key}MeasuresExplain`,
-      room: { key: `${hazardsKey}.${key}Measures`, chosen: '有', of: measureOptions },
+      room: { key: `${hazardsKey}.${key}Measures`, chosen: '有', of: protectionOptions },
     },
   },
 ]

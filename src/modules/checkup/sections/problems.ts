@@ -4,7 +4,7 @@ import { type CheckupCard, createTabCards } from '../cards'
 import type { Checkup } from '../record'
 
 type HealthKey = keyof Checkup['healthy'] & string
-/** The remark of `kidneyDisease` has the key `kidneyDiseaseCode`, and so on. */
+/** Keys of diseases that have a remark. The remark of `kidneyDisease` has the key `kidneyDiseaseCode`, and so on. */
 type DiseaseKey = HealthKey extends infer Suffixed
   ? Suffixed extends `${infer Base}Code`
     ? Base

@@ -19,7 +19,7 @@ const quadrants = [
   { name: '右下', place: 'RightBottom', all: '12345678' },
 ] as const
 
-const createToothRow = (code: string, name: string, kind: 'Lack' | 'Caries' | 'False') => ({
+const createToothFinding = (code: string, name: string, kind: 'Lack' | 'Caries' | 'False') => ({
   code,
   name,
   quadrants: quadrants.map(({ place, ...quadrant }) => ({
@@ -28,18 +28,20 @@ const createToothRow = (code: string, name: string, kind: 'Lack' | 'Caries' | 'F
   })),
 })
 
-export const toothRows = [
-  createToothRow('2', '缺齿', 'Lack'),
-  createToothRow('3', '龋齿', 'Caries'),
-  createToothRow('4', '义齿(假牙)', 'False'),
+/** The findings that are recorded with tooth numbers. */
+export const toothFindings = [
+  createToothFinding('2', '缺齿', 'Lack'),
+  createToothFinding('3', '龋齿', 'Caries'),
+  createToothFinding('4', '义齿(假牙)', 'False'),
 ]
 
+/** Selecting "normal" deselects all other findings. */
 export const normalizeToothSelection = (codes: readonly string[]): string[] =>
   codes.includes(NORMAL_CODE) ? [NORMAL_CODE] : [...codes]
 
 /** Clears the tooth numbers of a finding when it is deselected. */
-export const clearClosedToothRows = combineHandlers(
-  toothRows.map(({ code, quadrants }) =>
+export const clearDeselectedFindings = combineHandlers(
+  toothFindings.map(({ code, quadrants }) =>
     clearFieldsWhile({ not: { key: TEETH_KEY, has: code } }, ...quadrants.map(({ key }) => key)),
   ),
 )

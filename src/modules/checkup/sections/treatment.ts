@@ -13,13 +13,14 @@ export interface TreatmentBlock {
   /** Returns the lines that describe a row in the list. */
   summary: (row: FormRecord) => string[]
   blank: FormRecord
+  /** Returns whether the block shows the row. Hospital stays and home care are in the same list. */
   isHere?: (row: FormRecord) => boolean
 }
 
 const getTimeUnits = (): OptionItem[] =>
   ['年', '季', '月', '周', '日'].map((text, index) => ({ value: String(index + 1), text }))
 
-/** The drug library has the unit as a text or as a code. */
+/** Converts the time unit of a drug from the library, which is a text or a code. */
 export const toTimeUnitCode = (unit: unknown): string =>
   getTimeUnits().find(({ value, text }) => [value, text].includes(String(unit)))?.value ?? ''
 
@@ -104,7 +105,7 @@ export const treatmentBlocks: readonly TreatmentBlock[] = [
   },
 ]
 
-export const createBlockForm = ({ fields }: TreatmentBlock): FormDefinition => ({
+export const createRowFormDefinition = ({ fields }: TreatmentBlock): FormDefinition => ({
   cards: [{ title: '', fields }],
 })
 

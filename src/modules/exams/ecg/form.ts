@@ -16,8 +16,8 @@ const NORMAL_TRACE_PATTERN =
 const ABNORMAL_PATTERN = /[不非欠]正常|(?<!(未见|未发现|没有|无)(明显|明确)?)异常/
 
 /**
- * Returns the result code of a diagnosis, or an empty text if the doctor has to decide. A suspected abnormality decides
- * nothing.
+ * Returns the result code of a diagnosis, or an empty text if the doctor has to decide, such as about a suspected
+ * abnormality.
  */
 export function classifyDiagnosis(diagnosis: string): string {
   if (!diagnosis.trim()) return NO_DIAGNOSIS_CODE
@@ -34,20 +34,20 @@ export function classifyDiagnosis(diagnosis: string): string {
 }
 
 /**
- * Updates the result when the diagnosis leads to another one. An inconclusive diagnosis clears only a result that was
- * derived from the diagnosis before, not one that the doctor selected.
+ * Updates the result when a changed diagnosis leads to another one. An inconclusive diagnosis clears only a result that
+ * came from the former diagnosis, not one that the doctor selected.
  */
 function updateResult(form: Form, diagnosis: unknown): void {
-  const { said: lastResult } = form.state
+  const { diagnosisResult: lastResult } = form.state
   const newResult = classifyDiagnosis(toText(diagnosis))
   const isConclusive = newResult === NORMAL_CODE || newResult === ABNORMAL_CODE
   if (newResult !== lastResult && (isConclusive || form.record.electrocardiogramResult === lastResult))
     form.fill({ electrocardiogramResult: newResult })
-  form.state.said = newResult
+  form.state.diagnosisResult = newResult
 }
 
 function rememberDiagnosisResult(form: Form): void {
-  form.state.said = classifyDiagnosis(toText(form.record.electrocardiogramDec))
+  form.state.diagnosisResult = classifyDiagnosis(toText(form.record.electrocardiogramDec))
 }
 
 const blankTraceFindings = {
@@ -100,7 +100,7 @@ export function setTrace(form: Form, pictPath: string): void {
   const isResultOutdated = isOutdated('electrocardiogramResult')
   form.fill({ ...Object.fromEntries(outdatedEntries), pictPath })
   rememberDiagnosisResult(form)
-  if (isResultOutdated) form.fill({ electrocardiogramResult: form.state.said })
+  if (isResultOutdated) form.fill({ electrocardiogramResult: form.state.diagnosisResult })
 }
 
 /** Returns a line for each value of the reading, such as "HR: 72 bpm". */

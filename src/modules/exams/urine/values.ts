@@ -30,6 +30,6 @@ export const urineValues: readonly UrineValue[] = [
   { key: 'summary', label: '其他' },
 ]
 
-/** Values that the new strip doesn't have are cleared, because they belong to the last one. */
+/** Clears values that the new strip doesn't have, because they belong to the last one. */
 export const urineReadingToRecord = (reading: UrineReading): Record<string, string> =>
   Object.fromEntries(urineValues.flatMap(({ key, device }) => (device ? [[key, reading[device] ?? '']] : [])))
