@@ -55,13 +55,13 @@ const omitBlankRows = (section: StoredRecord): StoredRecord =>
   )
 
 function toItem({ is_deleted: _, delete_time: __, log_data: ___, ...row }: StoredRecord): StoredRecord {
-  const sections = checkupSections.map((name) => {
+  const sectionEntries = checkupSections.map((name) => {
     const section = parseRecord(row[name])
     if (!section) return [name, null]
     const joinedSection = omitUnansweredAssessment(joinLists(section, (key) => JOINED_LIST_KEYS.has(key)))
     return [name, omitBlankRows(withAssessor(joinedSection))]
   })
-  return { ...row, ...Object.fromEntries(sections) }
+  return { ...row, ...Object.fromEntries(sectionEntries) }
 }
 
 export const checkupUpload: UploadKind = {

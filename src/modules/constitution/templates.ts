@@ -105,9 +105,10 @@ export const getTemplateAnswers = (template: ConstitutionTemplate): FormRecord =
       .map((question) => getAnswerValues(question, template[question.key])),
   )
 
+/** Marks values as copied, but shows no origin beside them. */
 const TEMPLATE_ORIGIN = { text: '', day: '' }
 
-/** Marks the values as copied, so that they don't overwrite the answers of a record that the resident already has. */
+/** The values are marked as copied, so that they don't overwrite those of a record that the resident already has. */
 export function applyTemplate(form: Form, template: ConstitutionTemplate): void {
   const fillAsCopied = (answers: FormRecord) =>
     form.fill(answers, Object.fromEntries(Object.keys(answers).map((key) => [key, TEMPLATE_ORIGIN])))

@@ -44,7 +44,10 @@ export function mergeFindings(
   }
 }
 
-/** Loads a stored exam into the form, or a blank one if `record` is left out. */
+/**
+ * Loads a stored exam into the form, or a blank one if `record` is left out. Stored values get an origin, which tells
+ * them from values that are entered later.
+ */
 export function loadExam({ blank, onLoaded }: ExamForm, form: Form, record: StoredRecord = {}): void {
   const originEntries = Object.keys(record).map((key) => [key, { text: '', day: '' }])
   form.load({ ...blankIdentity, ...blank, ...record }, Object.fromEntries(originEntries))

@@ -4,11 +4,11 @@ import type { FieldHandler } from '@/forms/types'
 import { clearFieldsWhile, combineHandlers, withUndo } from '@/forms/way-back'
 import { type CheckupCard, type CheckupField, createTabCards } from '../cards'
 
-const section = 'healthEvaluation'
+const sectionKey = 'healthEvaluation'
 
 const assessmentOptions = createOptions('1 体内无异常', '2 有异常')
-const ASSESSMENT_KEY = `${section}.hlthAssmt`
-export const FINDINGS_KEY = `${section}.cerebrovascularDiseaseDesc`
+const ASSESSMENT_KEY = `${sectionKey}.hlthAssmt`
+export const FINDINGS_KEY = `${sectionKey}.cerebrovascularDiseaseDesc`
 
 const hasText = (lines: unknown) => [lines].flat().some((line) => toText(line).trim())
 
@@ -27,12 +27,12 @@ const onFindingsInput: FieldHandler = (form, lines, before) => {
 
 /** Risk factors with a text field for details. */
 const riskFactorsWithText = [
-  { code: '5', key: `${section}.descr1`, label: '减体重目标', placeholder: '减体重...' },
-  { code: '6', key: `${section}.descr2`, label: '建议接种疫苗', placeholder: '建议接种疫苗...' },
-  { code: '7', key: `${section}.descr3`, label: '其他危险因素', placeholder: '其他...' },
+  { code: '5', key: `${sectionKey}.descr1`, label: '减体重目标', placeholder: '减体重...' },
+  { code: '6', key: `${sectionKey}.descr2`, label: '建议接种疫苗', placeholder: '建议接种疫苗...' },
+  { code: '7', key: `${sectionKey}.descr3`, label: '其他危险因素', placeholder: '其他...' },
 ] as const
 
-const createRiskCondition = (code: string) => ({ key: `${section}.riskControl`, has: code }) as const
+const createRiskCondition = (code: string) => ({ key: `${sectionKey}.riskControl`, has: code }) as const
 
 export const evaluationCards: readonly CheckupCard[] = createTabCards('/healthevaluation', [
   {
@@ -65,7 +65,7 @@ export const evaluationCards: readonly CheckupCard[] = createTabCards('/healthev
       {
         kind: 'choices',
         label: '健康指导',
-        key: `${section}.healthGuide`,
+        key: `${sectionKey}.healthGuide`,
         options: 'zhidaoList',
         asList: true,
         wide: true,
@@ -80,7 +80,7 @@ export const evaluationCards: readonly CheckupCard[] = createTabCards('/healthev
       {
         kind: 'choices',
         label: '危险因素控制',
-        key: `${section}.riskControl`,
+        key: `${sectionKey}.riskControl`,
         options: 'weixianList',
         asList: true,
         wide: true,
@@ -106,6 +106,6 @@ export const evaluationCards: readonly CheckupCard[] = createTabCards('/healthev
   {
     title: '备注',
     permission: '/remark',
-    fields: [{ kind: 'text', label: '备注', key: `${section}.descr`, lines: 3, wide: true }],
+    fields: [{ kind: 'text', label: '备注', key: `${sectionKey}.descr`, lines: 3, wide: true }],
   },
 ])

@@ -12,6 +12,7 @@ const smokingKey = 'lifeData.lifeSmoke'
 const drinkingKey = 'lifeData.lifeDrinkWine'
 const hazardsKey = 'lifeData.lifeOde'
 
+/** Conditions on which fields are shown or cleared. */
 const neverExercises = { key: `${exerciseKey}.phyExerFrq`, is: NO_EXERCISE_CODE } as const
 const neverSmokes = { key: `${smokingKey}.smokingInfoStatus`, is: NEVER_CODE } as const
 const neverDrinks = { key: `${drinkingKey}.drkInfoFrq`, is: NEVER_CODE } as const

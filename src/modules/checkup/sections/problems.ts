@@ -38,14 +38,14 @@ export const healthProblemCards: readonly CheckupCard[] = createTabCards(
   '/healthproblem',
   diseaseGroups.map(({ title, permission, key, options, none, other }) => {
     const remarkKey = `healthy.${key}Code` as const
-    const isOtherSelected = { key: `healthy.${key}`, has: other } as const
+    const otherSelectedCondition = { key: `healthy.${key}`, has: other } as const
     const field = {
       label: title,
       key: `healthy.${key}`,
       options,
       wide: true,
-      remark: { key: remarkKey, enable: isOtherSelected },
-      on: { change: clearFieldsWhile({ not: isOtherSelected }, remarkKey) },
+      remark: { key: remarkKey, enable: otherSelectedCondition },
+      on: { change: clearFieldsWhile({ not: otherSelectedCondition }, remarkKey) },
     } as const satisfies Partial<CheckupCard['fields'][number]>
     return {
       title,

@@ -12,19 +12,19 @@ const SELF_CARE_LEVELS = [
 
 const ACTIVITY_KEYS = ['eating', 'wash', 'dress', 'toilet', 'activity'] as const
 const COLUMN_HEADINGS = ['可自理', '轻度依赖', '中度依赖', '不能自理']
-const section = 'oldElderData'
+const sectionKey = 'oldElderData'
 
 export const createSelfCareQuestionnaire = (): Questionnaire => ({
   title: `该表为自评表，根据下表中5个方面进行评估，将各方面判断评分汇总后，${SELF_CARE_LEVELS.map(({ text }) => text).join('、')}。`,
   questions: partten.oldMenZwGolf.map(([activity, ...levels], index) => ({
-    key: `${section}.${ACTIVITY_KEYS[index]}Result`,
+    key: `${sectionKey}.${ACTIVITY_KEYS[index]}Result`,
     title: activity.title,
     options: levels.map(({ value, title, rate }, column) => ({
       value,
       heading: COLUMN_HEADINGS[column],
       text: `${title} (${rate})`,
       score: rate,
-      also: { [`${section}.${ACTIVITY_KEYS[index]}Score`]: rate },
+      also: { [`${sectionKey}.${ACTIVITY_KEYS[index]}Score`]: rate },
     })),
   })),
   footer: '总得分：',
@@ -39,7 +39,7 @@ export const getInitialAnswers = ({ questions }: Questionnaire, record: FormReco
   Object.assign(
     {},
     ...questions.map((question) => {
-      const storedAnswer = record[`${section}.id`] && record[question.key]
+      const storedAnswer = record[`${sectionKey}.id`] && record[question.key]
       const [firstOption] = question.options
       return getAnswerValues(
         question,
@@ -57,8 +57,8 @@ export function getAssessmentValues(
   const total = sumScores(questions, answers)
   return {
     ...answers,
-    [`${section}.totolScore`]: total,
-    [`${section}.totalResult`]: findBand(SELF_CARE_LEVELS, total)!.code,
-    [`${section}.id`]: record[`${section}.id`] || String(Date.now()),
+    [`${sectionKey}.totolScore`]: total,
+    [`${sectionKey}.totalResult`]: findBand(SELF_CARE_LEVELS, total)!.code,
+    [`${sectionKey}.id`]: record[`${sectionKey}.id`] || String(Date.now()),
   }
 }

@@ -3,6 +3,7 @@ import type { Card, FormDefinition, FormRecord } from '@/forms/types'
 import { type CheckupCard, createTabCards } from '../cards'
 import { blankDrug, blankVaccination } from '../record'
 
+/** One of the lists on the tab "治疗情况", such as the drugs. */
 export interface TreatmentBlock {
   title: string
   permission: string
