@@ -1,4 +1,4 @@
-/** The bound devices, at most one of each type, stored under "bindList". */
+/** The device types and their bound devices, at most one of each type, stored under "bindList". */
 import { onScopeDispose, type Ref, shallowRef } from 'vue'
 import { toRecords } from '@/common/values'
 import { type BluetoothPeripheral, platform } from '@/platform'
@@ -7,7 +7,7 @@ import type { BindListRow, DeviceType } from './types'
 
 const STORAGE_KEY = 'bindList'
 
-/** In the order in which the doctor sees them, which is newer than the IDs. */
+/** In the order in which the doctor sees them. The IDs still follow an earlier order. */
 const DEFAULT_ROWS: readonly Readonly<BindListRow>[] = [
   { title: '脉搏血氧仪', bleMac: '', devType: 'PULSE-OXIMETER', id: 7 },
   { title: '血压计', bleMac: '', devType: 'Bioland-BPM', id: 1 },
@@ -30,7 +30,7 @@ function saveBindList(rows: BindListRow[]): void {
   platform.events.emit('bindListChanged')
 }
 
-/** Adds rows for the types that older stored lists don't have yet. All other rows stay unchanged. */
+/** Adds rows for the types that older stored lists lack. All other rows stay unchanged. */
 function addMissingTypes(storedRows: readonly BindListRow[]): BindListRow[] {
   const rows = [...storedRows]
   const addRow = (devType: DeviceType, getPosition: () => number) => {
@@ -75,7 +75,7 @@ export function renameBoundDevice(devType: DeviceType, title: string): void {
   saveBindList(rows)
 }
 
-/** Returns the bound devices as a reactive list. */
+/** Returns the device types with their bound devices as a reactive list. */
 export function useBindList(): Readonly<Ref<readonly BindListRow[]>> {
   const rows = shallowRef(readBindList())
   onScopeDispose(

@@ -1,4 +1,4 @@
-/** Selecting, binding, connecting and unbinding devices. */
+/** Selects, binds, connects and unbinds devices. */
 import { platform } from '@/platform'
 import { findBoundDevice, getTypeTitle, readBindList, renameBoundDevice, setBoundDevice } from './bind-list'
 import { ALL_SERVICES, devicesByType } from './kinds'
@@ -7,13 +7,15 @@ import type { ConnectableType, DeviceType, FoundDeviceRow } from './types'
 
 export const isConnectable = (devType: DeviceType): devType is ConnectableType => devType in devicesByType
 
-/** The browser's dialog shows devices of these types alike. Only their names tell them apart. */
+/**
+ * Types that share a Bluetooth service, so the browser's dialog lists devices of both. Only their names tell them apart.
+ */
 const SIMILAR_TYPES: readonly (readonly ConnectableType[])[] = [
   ['YUWELL-BPM', 'Bioland-BPM'],
   ['COPD-RESP', 'PULSE-OXIMETER'],
 ]
 
-/** Returns the type whose brand matches the name, or the similar type for devices of all brands. */
+/** Returns the similar type whose brand matches the name, or else the one that covers all brands. */
 function detectType(devType: ConnectableType, name: string): ConnectableType {
   // The browser may not know the device's name yet.
   if (!name.trim()) return devType
@@ -33,7 +35,7 @@ export async function findDevice(
 ): Promise<FoundDeviceRow | undefined> {
   if ((await platform.bluetooth.state()) === 'off')
     throw new Error('您的蓝牙未开启，请先开启蓝牙后再搜索设备。')
-  const device = await chooseDevice({ ...(!all && devicesByType[devType].signs), use: ALL_SERVICES })
+  const device = await chooseDevice({ ...(!all && devicesByType[devType].dialogFilter), use: ALL_SERVICES })
   if (!device) return undefined
   const detectedType = detectType(devType, device.name)
   return {
@@ -72,14 +74,14 @@ export function unbindDevice(devType: DeviceType): void {
 /** Call this right after a tap: if the browser has forgotten the device, its dialog opens. */
 export async function reconnectDevice(devType: ConnectableType): Promise<void> {
   const boundRow = findBoundDevice(devType)
-  const selectedDevices = await platform.bluetooth.chosen()
-  if (selectedDevices.some(({ id }) => id === boundRow?.bleMac))
+  const rememberedDevices = await platform.bluetooth.chosen()
+  if (rememberedDevices.some(({ id }) => id === boundRow?.bleMac))
     return devicesByType[devType].reconnector.onReconnectRequest()
   const foundDevice = await findDevice(devType)
   if (!foundDevice) return
   foundDevice.broadcastName ||= boundRow?.name ?? ''
   bindDevice(foundDevice)
-  // The browser gave the device a new ID. It keeps the title that the doctor had entered.
+  // It is the same device with a new ID from the browser, so it keeps the title that the doctor had entered.
   if (boundRow && foundDevice.devType === devType && foundDevice.broadcastName === boundRow.name)
     renameBoundDevice(devType, boundRow.title)
 }

@@ -228,7 +228,7 @@ it.each([
   ],
 ] as const)(
   'passes on the readings of %s',
-  async (devType, services, characteristic, bytes, values, asked) => {
+  async (devType, services, characteristic, bytes, values, expectedRequests) => {
     const device = central.add('d', 'device', services)
     storeBinding(devType, device)
     app.startDevices()
@@ -236,7 +236,7 @@ it.each([
     await passSeconds(25)
     device.send(characteristic, bytes)
     expect(app.certainReadings).toMatchObject([{ devType, deviceId: 'd', ...values }])
-    expect(device.written.map(({ bytes }) => bytes)).toEqual(asked)
+    expect(device.written.map(({ bytes }) => bytes)).toEqual(expectedRequests)
   },
 )
 
@@ -318,14 +318,14 @@ it('replies to the spirometer, assembles its lines and recognises new tests', as
   expect(String.fromCharCode(...device.written[0]!.bytes)).toBe(
     '#db_sk_report_info_b1,0b1,A123456789,B8.01,1,11,1,0,0,0,0,da',
   )
-  // The request contained no values.
+  // The message was only a request, without values.
   expect(records).toEqual([])
 
   const testLine = '#db_ax_fvc,1,412,3.02,3.50,da\r\n'
   // Right after connecting, the spirometer sends its last test.
   sendText(testLine.replace('412', '300'))
   await passSeconds(20)
-  for (const said of ['#db_ax_fvc,1,300,2.', '#db_ax_fvc,1,412,3.0', '2,3.5']) sendText(said)
+  for (const chunk of ['#db_ax_fvc,1,300,2.', '#db_ax_fvc,1,412,3.0', '2,3.5']) sendText(chunk)
   device.send(values, [0, 72, 98, 16, 1, 109])
   sendText('0,da\r\n')
   sendText(testLine + testLine.replace('412', '420'))
@@ -401,7 +401,7 @@ it('asks the doctor about a reading that may be older than the page', async () =
   await passSeconds(3)
   monitor.send(PRESSURE_UUID, STORED_MEASUREMENT)
   expect(app.doubtfulReadings).toMatchObject([{ measuredAt: new Date(2026, 4, 1, 8, 30).getTime() }])
-  // By now the monitor has sent its stored readings. So this one is new, although the clock is wrong.
+  // By now, the monitor has sent all its stored readings. So this one is new, although the clock is wrong.
   await passSeconds(70)
   monitor.send(PRESSURE_UUID, STORED_MEASUREMENT.with(12, 31))
   expect(app.certainReadings).toHaveLength(1)
@@ -463,7 +463,7 @@ it.each([
   ['the same resident', '51010019500101123x', 2],
 ])(
   'uses a measurement that began on the previous page only if that was about the same resident: %s',
-  async (_, certNumId, taken) => {
+  async (_, certNumId, certainCount) => {
     const notices = Object.keys(monitorServices[toFullUuid(0xfe60)]!)[1]!
     storeBinding('YUWELL-BPM', monitor)
     app.startDevices()
@@ -478,7 +478,7 @@ it.each([
     monitor.send(notices, [5])
     await passSeconds(30)
     monitor.send(PRESSURE_UUID, NEW_MEASUREMENT)
-    expect(app.certainReadings).toHaveLength(taken)
+    expect(app.certainReadings).toHaveLength(certainCount)
   },
 )
 
@@ -586,7 +586,7 @@ it('asks the doctor about a lung-function test that may have begun before the pa
   expect(areTestsCertain).toEqual([false, true])
 })
 
-it('waits for a device that replies late, and then requests what it measured meanwhile', async () => {
+it('waits for a device that replies late, and then requests its stored records', async () => {
   monitor.answersIn = 4_500
   setTimeout(() => {
     monitor.answersIn = 3_000
@@ -618,7 +618,7 @@ it.each([
   ['lost its connection while measuring', () => [startMeasurement(), loseConnection()], 0, 2],
   ['was told to measure', async () => (await import('./blood-pressure/driver')).bp.startMeasure(), 0, 1],
 ])(
-  'repeats the subscription at most once, and only while nothing is measured: a monitor that %s',
+  'repeats the subscription at most once, and only if nothing is measured: the monitor %s',
   async (_, prepare, restarts, connects) => {
     storeBinding('YUWELL-BPM', monitor)
     app.startDevices()
@@ -629,7 +629,7 @@ it.each([
   },
 )
 
-it('closes a connection over which nothing arrives, and reports why', async () => {
+it('closes the connection if the device never responds, and reports that', async () => {
   monitor.answersIn = Number.POSITIVE_INFINITY
   app.startDevices()
   const { driver } = app.devicesByType['YUWELL-BPM']
@@ -643,13 +643,13 @@ it.each([
   ['doesn’t respond', () => monitor.switchOff(), '连接超时，请靠近设备后重试'],
   ['refuses two connections', () => monitor.refusals.push('busy', 'still busy'), 'still busy'],
   ['refuses one connection', () => monitor.refusals.push('busy'), true],
-])('connects or reports an error if a device %s', async (_, prepare, answer) => {
+])('connects or reports an error if a device %s', async (_, prepare, expectedResult) => {
   prepare()
   const connectResult = app.devicesByType['YUWELL-BPM'].driver
     .connect('a')
     .catch((error: Error) => error.message)
   await passSeconds(15)
-  expect(await connectResult).toBe(answer)
+  expect(await connectResult).toBe(expectedResult)
 })
 
 it('shows that Bluetooth is off, and reconnects when it is on again', async () => {

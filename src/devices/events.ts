@@ -20,7 +20,7 @@ declare module '@/platform' {
     oximeterRealtime: OximeterRealtime
     /** The spirometer has sent a record. Pages use `useLungTests` instead. */
     copdRecord: CopdLungFunctionRecord
-    /** The monitor's measurement state or battery level has changed. */
+    /** The blood-pressure monitor's measurement state, connection or battery level has changed. */
     yuwellBpDeviceInfo: BpDeviceInfo
 
     /** The connection state of a device type has changed. Pages use `useDeviceConnection` instead. */
@@ -33,7 +33,7 @@ declare module '@/platform' {
     scaleStatus: BleUiState
 
     bindListChanged: undefined
-    /** Asks for the popup with the bound devices. */
+    /** Opens the popup with the bound devices. */
     openBleDevicePopup: undefined
   }
 }

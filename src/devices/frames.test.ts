@@ -51,7 +51,7 @@ describe('blood-pressure monitor', () => {
   it.each([
     ['2045 mmHg', '00 fd 07 50 00 5d 00'],
     ['a systolic pressure below the diastolic one', '00 50 00 78 00 5d 00'],
-  ])('has no result for %s', (_, hex) => {
+  ])('returns no values for %s', (_, hex) => {
     expect(toPressureValues(parsePressureFrame(parseHex(hex))!)).toBeUndefined()
   })
 
@@ -72,9 +72,9 @@ describe('oximeter', () => {
     ['in two chunks', ['aa 55 01 06', '01 62 48 00 0d 00']],
     ['split within its header', ['12 aa', '55 01 06 01 62 48 00 0d 00']],
     ['after other bytes', ['12 34 aa 55 01 00 aa 55 01 06 01 62 48 00 0d 00']],
-  ])('finds a frame that arrives %s', (_, pieces) => {
-    const read = createFrameReader()
-    const readings = pieces.flatMap((piece) => read(parseHex(piece))).map(parseOximeterValues)
+  ])('finds a frame that arrives %s', (_, chunks) => {
+    const readFrames = createFrameReader()
+    const readings = chunks.flatMap((chunk) => readFrames(parseHex(chunk))).map(parseOximeterValues)
     expect(readings).toEqual([{ spo2: 98, pr: 72, pi: 1.3 }])
   })
 
@@ -130,8 +130,8 @@ describe('spirometer', () => {
   it.each([
     ['75', 0.75],
     ['0.8', 0.8],
-  ])('uses the reported ratio %s if it can’t be calculated', (own, ratio) => {
-    expect(parseSpirometerFrame(createTestLine({ 3: '2', 4: '0', 10: own }))?.fev1Fvc).toBe(ratio)
+  ])('uses the reported ratio %s if it can’t be calculated', (reportedRatio, ratio) => {
+    expect(parseSpirometerFrame(createTestLine({ 3: '2', 4: '0', 10: reportedRatio }))?.fev1Fvc).toBe(ratio)
   })
 
   it.each([
@@ -171,7 +171,7 @@ const MEASURED_AT = new Date(2026, 4, 1, 8, 30).getTime()
 it.each([
   ['a temperature', parseTemperature, '00 6d 01 00 ff', { values: { value: 36.5 } }],
   ['a temperature in Fahrenheit', parseTemperature, '01 da 03 00 ff', { values: { value: 37 } }],
-  ['a temperature that nobody can have', parseTemperature, '00 84 03 00 ff', undefined],
+  ['an impossible temperature', parseTemperature, '00 84 03 00 ff', undefined],
   ['a failed temperature measurement', parseTemperature, '00 ff ff 7f 00', undefined],
   [
     'a weight',
@@ -181,14 +181,14 @@ it.each([
   ],
   ['a weight with the height', parseWeight, '08 10 36 e6 00 90 06', { values: { weight: 69.2, high: 168 } }],
   ['a failed weighing', parseWeight, '00 ff ff', undefined],
-  ['a weight that nobody can have', parseWeight, '00 fe ff', undefined],
+  ['an impossible weight', parseWeight, '00 fe ff', undefined],
   [
     'a blood glucose',
     parseGlucose,
     '03 01 00 ea 07 05 01 08 1e 00 00 00 64 b0 11',
     { clock: MEASURED_AT, values: { value: 5.6 } },
   ],
-  ['a blood glucose that nobody can have', parseGlucose, '06 01 00 ea 07 05 01 08 1e 00 50 f0 11', undefined],
+  ['an impossible blood glucose', parseGlucose, '06 01 00 ea 07 05 01 08 1e 00 50 f0 11', undefined],
   [
     'a blood glucose without the sample type',
     parseGlucose,
@@ -202,7 +202,7 @@ it.each([
     '0a 01 00 ea 07 05 01 08 1e 00 64 b0 11 10 00',
     undefined,
   ],
-])('parses %s', (_, read, hex, measured) => {
-  if (measured) expect(read(parseHex(hex))).toMatchObject(measured)
-  else expect(read(parseHex(hex))).toBeUndefined()
+])('returns a plausible value, or else undefined: %s', (_, parse, hex, expectedReading) => {
+  if (expectedReading) expect(parse(parseHex(hex))).toMatchObject(expectedReading)
+  else expect(parse(parseHex(hex))).toBeUndefined()
 })

@@ -19,12 +19,12 @@ export function readUint16(bytes: Uint8Array, at: number): number | undefined {
   return at + 2 <= bytes.length ? bytes[at]! + bytes[at + 1]! * 256 : undefined
 }
 
-/** Returns undefined for values outside the range, which devices send when a measurement is disturbed. */
+/** Returns undefined for values outside the range, which devices send if a measurement is disturbed. */
 export const keepInRange = (value: number | null | undefined, lowest: number, highest: number) =>
   typeof value === 'number' && value >= lowest && value <= highest ? value : undefined
 
-/** In beats per minute. */
-export const keepPossiblePulse = (value: number | null | undefined) => keepInRange(value, 20, 250)
+/** `value` is in beats per minute. */
+export const keepPlausiblePulse = (value: number | null | undefined) => keepInRange(value, 20, 250)
 
 const applyExponent = (mantissa: number, exponent: number) =>
   exponent < 0 ? mantissa / 10 ** -exponent : mantissa * 10 ** exponent
@@ -66,7 +66,10 @@ export function readDateTime(bytes: Uint8Array, at: number): number {
   return time.getDate() === day ? time.getTime() : 0
 }
 
-/** Requests stored records. Devices send them in the same way as new measurements. */
+/**
+ * The characteristic through which stored records are requested, with the requests for all and for the last one. The
+ * records arrive in the same way as new measurements.
+ */
 export const RECORD_ACCESS_CONTROL_POINT = {
   characteristic: toFullUuid(0x2a52),
   all: [1, 1],
@@ -77,7 +80,7 @@ const BATTERY_UUIDS = { service: toFullUuid(0x180f), level: toFullUuid(0x2a19) }
 
 export const BATTERY_SERVICE = BATTERY_UUIDS.service
 
-export const findBattery = (services: readonly GattService[]) =>
+export const findBatteryCharacteristic = (services: readonly GattService[]) =>
   findCharacteristic(services, BATTERY_UUIDS.service, BATTERY_UUIDS.level)
 
 export const readBatteryLevel = ([level]: Uint8Array): number | undefined =>

@@ -1,4 +1,4 @@
-/** All types of devices that can be connected, with their drivers, names and search policies. */
+/** All types of devices that can be connected, with their drivers, brands and search policies. */
 import type { BluetoothRequest } from '@/platform'
 import { BLOOD_PRESSURE_UUIDS, bp, MONITOR_CHANNEL_UUIDS } from './blood-pressure/driver'
 import { BATTERY_SERVICE } from './gatt'
@@ -23,15 +23,18 @@ export interface SupportedDevice {
   /** Matches the names of the brand's devices. Undefined if the type covers all brands. */
   brand?: RegExp
   /** Filter for the browser's dialog: services and name prefixes that such devices advertise. */
-  signs: Pick<BluetoothRequest, 'services' | 'names'>
+  dialogFilter: Pick<BluetoothRequest, 'services' | 'names'>
 }
 
 const MONITOR_NAME_PATTERN = /鱼跃|YE666|YUWELL/i
 const OXIMETER_NAME_PATTERN = /PC-?60F|WELLUE|VIATOM|CONTEC|CMS50|O2RING|PULSOX|血氧|OXYMETER|SPO2/i
 const SPIROMETER_NAME_PATTERN = /呼吸家|HUXI|HXJ|RESP|COPD|慢阻肺|^[AB]\d{9}$/i
 
-/** Some spirometers are named only by their serial number, an A or B and nine digits. */
-const NUMBERED_NAME_PREFIXES = ['A', 'B'].flatMap((letter) =>
+/**
+ * Some spirometers are named only by their serial number, A or B and nine digits. The browser's dialog can filter only
+ * by the beginning of a name.
+ */
+const SERIAL_NUMBER_PREFIXES = ['A', 'B'].flatMap((letter) =>
   Array.from({ length: 10 }, (_, digit) => `${letter}${digit}`),
 )
 
@@ -39,23 +42,23 @@ const NUMBERED_NAME_PREFIXES = ['A', 'B'].flatMap((letter) =>
  * Devices that measure within seconds and switch themselves off are searched for only while a page or the doctor needs
  * them.
  */
-const ON_DEMAND_POLICY: ReconnectPolicy = { pageScan: 20_000, pageMisses: 60, onDemand: true }
+const ON_DEMAND_POLICY: ReconnectPolicy = { pageScanMs: 20_000, pageMissLimit: 60, onDemand: true }
 
 const createSupportedDevice = (
   driver: ManagedDriver,
   policy: ReconnectPolicy,
-  signs: SupportedDevice['signs'],
+  dialogFilter: SupportedDevice['dialogFilter'],
 ): SupportedDevice => ({
   driver,
   reconnector: createReconnector(driver, policy),
   brand: policy.brand,
-  signs,
+  dialogFilter,
 })
 
 export const devicesByType: Readonly<Record<ConnectableType, SupportedDevice>> = {
   'PULSE-OXIMETER': createSupportedDevice(
     oxi,
-    { brand: OXIMETER_NAME_PATTERN, pageScan: 20_000, pageMisses: 90 },
+    { brand: OXIMETER_NAME_PATTERN, pageScanMs: 20_000, pageMissLimit: 90 },
     {
       services: OXIMETER_SERVICES,
       names: ['PC-60F', 'PC60F', 'Wellue', 'Viatom', 'CONTEC', 'CMS50', 'O2Ring', 'PULSOX', '血氧', 'SpO2'],
@@ -67,7 +70,7 @@ export const devicesByType: Readonly<Record<ConnectableType, SupportedDevice>> =
   }),
   'YUWELL-BPM': createSupportedDevice(
     bp,
-    { brand: MONITOR_NAME_PATTERN, pageScan: 8_000, pageMisses: 3 },
+    { brand: MONITOR_NAME_PATTERN, pageScanMs: 8_000, pageMissLimit: 3 },
     { services: [BLOOD_PRESSURE_UUIDS.service], names: ['鱼跃', 'YE666', 'YUWELL', 'Yuwell'] },
   ),
   SH: createSupportedDevice(scale, ON_DEMAND_POLICY, { services: [SCALE_UUIDS.service] }),
@@ -79,10 +82,10 @@ export const devicesByType: Readonly<Record<ConnectableType, SupportedDevice>> =
   }),
   'COPD-RESP': createSupportedDevice(
     copd,
-    { brand: SPIROMETER_NAME_PATTERN, pageScan: 12_000, pageMisses: 60, onDemand: true },
+    { brand: SPIROMETER_NAME_PATTERN, pageScanMs: 12_000, pageMissLimit: 60, onDemand: true },
     {
       services: [SPIROMETER_SERVICE],
-      names: ['呼吸家', 'HUXI', 'HXJ', 'RESP', 'COPD', '慢阻肺', ...NUMBERED_NAME_PREFIXES],
+      names: ['呼吸家', 'HUXI', 'HXJ', 'RESP', 'COPD', '慢阻肺', ...SERIAL_NUMBER_PREFIXES],
     },
   ),
 }
@@ -90,7 +93,7 @@ export const devicesByType: Readonly<Record<ConnectableType, SupportedDevice>> =
 /** Browsers allow access only to services that were listed when the doctor selected the device. */
 export const ALL_SERVICES: readonly string[] = [
   ...new Set([
-    ...Object.values(devicesByType).flatMap(({ signs }) => signs.services ?? []),
+    ...Object.values(devicesByType).flatMap(({ dialogFilter }) => dialogFilter.services ?? []),
     MONITOR_CHANNEL_UUIDS.service,
     BATTERY_SERVICE,
   ]),

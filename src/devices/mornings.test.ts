@@ -10,34 +10,34 @@ import { devicesByType } from './kinds'
 import type { ReadingType } from './types'
 import { useReadings } from './use-readings'
 
-/** Run more of them with `MORNINGS=5000 npx vitest run src/devices/mornings.test.ts`. */
+/** To simulate more mornings, run `MORNINGS=5000 npx vitest run src/devices/mornings.test.ts`. */
 const MORNINGS = Number(process.env.MORNINGS ?? 200)
-/** The same devices are used for some days, so that they send stored readings of earlier days. */
-const DAYS = 4
-const RESIDENTS = 6
+/** The same devices are used for several days, so that they also send stored readings of earlier days. */
+const DAYS_PER_WEEK = 4
+const RESIDENTS_PER_DAY = 6
 
-const SECOND = 1_000
-const MINUTE = 60 * SECOND
+const SECOND_MS = 1_000
+const MINUTE_MS = 60 * SECOND_MS
 
 const lowByte = (value: number) => value & 0xff
 const toClockBytes = (time: number) => {
   const date = new Date(time)
   const year = date.getFullYear()
-  const day = [lowByte(year), year >> 8, date.getMonth() + 1, date.getDate()]
-  return [...day, date.getHours(), date.getMinutes(), date.getSeconds()]
+  const dateBytes = [lowByte(year), year >> 8, date.getMonth() + 1, date.getDate()]
+  return [...dateBytes, date.getHours(), date.getMinutes(), date.getSeconds()]
 }
 
 const PRESSURE_MONITOR = {
   service: toFullUuid(0x1810),
   characteristic: toFullUuid(0x2a35),
-  takes: [20, 48],
+  durationRange: [20, 48],
   frame: (value: number, time: number[]) =>
     [time.length ? 6 : 4, 130 + value, 0, 80, 0, 100, 0].concat(time, 70, 0),
 } as const
 
 /**
  * The frames contain few different values, so that residents often have equal ones. `number` counts a device's
- * measurements, and `takes` is the range of their duration in seconds.
+ * measurements. `durationRange` is the shortest and longest duration of a measurement, in seconds.
  */
 const DEVICE_TRAITS = [
   { devType: 'Bioland-BPM', ...PRESSURE_MONITOR },
@@ -46,14 +46,14 @@ const DEVICE_TRAITS = [
     devType: 'Bioland-IT',
     service: toFullUuid(0x1809),
     characteristic: toFullUuid(0x2a1c),
-    takes: [5, 8],
+    durationRange: [5, 8],
     frame: (value: number, time: number[]) => [time.length ? 2 : 0, 109 + lowByte(value), 1, 0, 255, ...time],
   },
   {
     devType: 'Bioland-BGM',
     service: toFullUuid(0x1808),
     characteristic: toFullUuid(0x2a18),
-    takes: [5, 8],
+    durationRange: [5, 8],
     frame: (value: number, time: number[], number: number) => [
       2,
       lowByte(number),
@@ -75,7 +75,7 @@ type DeviceTraits = (typeof DEVICE_TRAITS)[number]
 
 const { central, navigation } = installTestPlatform()
 
-/** The measurement that a device is sending at this moment. */
+/** The measurement that a device is just sending. */
 let sentMeasurement: Measurement | undefined
 
 function createDevice(
@@ -84,11 +84,11 @@ function createDevice(
   { int, pick, happens }: ReturnType<typeof createRandom>,
 ) {
   const isNumbered = traits.devType === 'Bioland-BGM'
-  const isAsked = isNumbered || traits.devType === 'YUWELL-BPM'
+  const acceptsRequests = isNumbered || traits.devType === 'YUWELL-BPM'
   const device = central.add(id, id, {
     [traits.service]: {
       [traits.characteristic]: { notify: true },
-      ...(isAsked && { [RECORD_ACCESS_CONTROL_POINT.characteristic]: { notify: true, write: true } }),
+      ...(acceptsRequests && { [RECORD_ACCESS_CONTROL_POINT.characteristic]: { notify: true, write: true } }),
     },
     ...(traits.devType === 'YUWELL-BPM' && {
       [MONITOR_CHANNEL_UUIDS.service]: { [MONITOR_CHANNEL_UUIDS.notices]: { notify: true } },
@@ -98,22 +98,22 @@ function createDevice(
   const clockKind = pick(['right', 'wrong', 'still', 'none'])
   const isClockless = clockKind === 'none' && !isNumbered
   const clockError =
-    clockKind === 'wrong' ? pick([-1, 1]) * int(20, 10 ** int(2, 5)) * SECOND : int(-2, 2) * SECOND
+    clockKind === 'wrong' ? pick([-1, 1]) * int(20, 10 ** int(2, 5)) * SECOND_MS : int(-2, 2) * SECOND_MS
   const isClockWithoutSeconds = happens(0.3)
   const readClock = () => {
     if (isClockless) return []
     const time = clockKind === 'still' ? new Date(2000, 0, 1).getTime() : Date.now() + clockError
-    return toClockBytes(isClockWithoutSeconds ? time - (time % MINUTE) : time)
+    return toClockBytes(isClockWithoutSeconds ? time - (time % MINUTE_MS) : time)
   }
   const storedMeasurements: Measurement[] = []
-  let measuresUntil = 0
+  let measurementEndsAt = 0
   /** Some connections transmit nothing until the application has repeated its subscription. */
-  let requiredRestarts = 0
+  let requiredRestartCount = 0
 
   function sendAfter(ms: number, measurement?: Measurement): void {
     setTimeout(() => {
       sentMeasurement = measurement
-      if (measurement && device.restarts >= requiredRestarts)
+      if (measurement && device.restarts >= requiredRestartCount)
         device.send(traits.characteristic, measurement.bytes)
     }, ms)
   }
@@ -123,22 +123,22 @@ function createDevice(
     const measurements = storedMeasurements.slice(isClockless ? -1 : -pick([1, 3, 20]))
     if (happens(0.3)) measurements.sort(() => int(-1, 1))
     if (happens(0.3)) measurements.push(...measurements)
-    let ms = isClockless ? 200 : int(0, 45) * SECOND
+    let ms = isClockless ? 200 : int(0, 45) * SECOND_MS
     for (const measurement of measurements) {
       sendAfter(ms, measurement)
-      ms += happens(0.2) ? int(0, 30) * SECOND : 200
+      ms += happens(0.2) ? int(0, 30) * SECOND_MS : 200
     }
   }
 
-  let answeredRequests = 0
-  let restarts = 0
+  let answeredRequestCount = 0
+  let handledRestarts = 0
   /** Replies to new requests, and sends stored measurements after a repeated subscription. */
   function answerRequests(): void {
-    if (device.restarts > restarts) sendStoredMeasurements()
-    restarts = device.restarts
-    if (device.written.length > answeredRequests)
+    if (device.restarts > handledRestarts) sendStoredMeasurements()
+    handledRestarts = device.restarts
+    if (device.written.length > answeredRequestCount)
       sendAfter(pick([100, 500, 9_000]), storedMeasurements.at(-1))
-    answeredRequests = device.written.length
+    answeredRequestCount = device.written.length
   }
 
   return {
@@ -147,28 +147,28 @@ function createDevice(
     async connect(): Promise<void> {
       if (driver.isConnected()) return
       device.isOn = true
-      requiredRestarts = device.restarts + (traits.devType === 'YUWELL-BPM' && happens(0.3) ? 1 : 0)
+      requiredRestartCount = device.restarts + (traits.devType === 'YUWELL-BPM' && happens(0.3) ? 1 : 0)
       const isConnected = driver.connect(id)
-      await vi.advanceTimersByTimeAsync(2 * SECOND)
+      await vi.advanceTimersByTimeAsync(2 * SECOND_MS)
       if ((await isConnected) && !isNumbered) sendStoredMeasurements()
     },
     leave: () => device.switchOff(),
-    isFree: () => Date.now() >= measuresUntil,
+    isFree: () => Date.now() >= measurementEndsAt,
     /** Returns the duration in seconds. */
     measure(resident: string): number {
-      const [least, most] = traits.takes
+      const [least, most] = traits.durationRange
       const seconds = int(least, most)
-      measuresUntil = Date.now() + seconds * SECOND
+      measurementEndsAt = Date.now() + seconds * SECOND_MS
       const reportStart = () => device.send(MONITOR_CHANNEL_UUIDS.notices, [5])
       reportStart()
-      if (happens(0.1)) setTimeout(reportStart, int(0, seconds) * SECOND)
+      if (happens(0.1)) setTimeout(reportStart, int(0, seconds) * SECOND_MS)
       setTimeout(() => {
         const bytes = traits.frame(int(0, 2), readClock(), storedMeasurements.length + 1)
         storedMeasurements.push({ resident, bytes: [...bytes] })
         if (!driver.isConnected() || isNumbered) return
-        sendAfter(int(0, 2) * SECOND, storedMeasurements.at(-1))
-        if (happens(0.1)) sendAfter(int(0, isClockless ? 20 : 100) * SECOND, storedMeasurements.at(-1))
-      }, seconds * SECOND)
+        sendAfter(int(0, 2) * SECOND_MS, storedMeasurements.at(-1))
+        if (happens(0.1)) sendAfter(int(0, isClockless ? 20 : 100) * SECOND_MS, storedMeasurements.at(-1))
+      }, seconds * SECOND_MS)
       return seconds
     },
   }
@@ -206,7 +206,7 @@ afterEach(() => vi.useRealTimers())
 it(`assigns no reading to another resident or day in ${MORNINGS} mornings`, async () => {
   const wrongReadings: string[] = []
   let certainCount = 0
-  for (let week = 0; week * DAYS < MORNINGS; week++) {
+  for (let week = 0; week * DAYS_PER_WEEK < MORNINGS; week++) {
     const random = createRandom(`week ${week}`)
     const { int, pick, happens } = random
     vi.useFakeTimers({ now: new Date(2026, 0, 7 * week, 8) })
@@ -214,17 +214,17 @@ it(`assigns no reading to another resident or day in ${MORNINGS} mornings`, asyn
     const passSeconds = async (seconds: number) => {
       for (let second = 0; second < seconds; second++) {
         for (const device of devices) device.answer()
-        await vi.advanceTimersByTimeAsync(SECOND)
+        await vi.advanceTimersByTimeAsync(SECOND_MS)
       }
     }
     const pageResident = { resident: '', since: 0 }
     let closePage: (() => void) | undefined
-    for (let visit = 0; visit < DAYS * RESIDENTS; visit++) {
-      if (visit % RESIDENTS === 0) {
+    for (let visit = 0; visit < DAYS_PER_WEEK * RESIDENTS_PER_DAY; visit++) {
+      if (visit % RESIDENTS_PER_DAY === 0) {
         // Lets the last measurements end before the night.
         await passSeconds(60)
         for (const device of devices) device.leave()
-        vi.setSystemTime(new Date(2026, 0, 7 * week + visit / RESIDENTS, 8, int(0, 59)))
+        vi.setSystemTime(new Date(2026, 0, 7 * week + visit / RESIDENTS_PER_DAY, 8, int(0, 59)))
       }
       const resident = `${visit}`.padStart(18, '0')
       if (closePage && happens(0.3)) Object.assign(pageResident, { resident, since: Date.now() })
@@ -246,7 +246,7 @@ it(`assigns no reading to another resident or day in ${MORNINGS} mornings`, asyn
         const isPageClosedEarly = measurement === 1 && happens(0.3)
         await passSeconds(isPageClosedEarly ? int(1, seconds - 1) : seconds)
         if (isPageClosedEarly) break
-        for (let breaks = happens(0.3) ? 4 : 0; breaks > 0; breaks--) {
+        for (let interruptions = happens(0.3) ? 4 : 0; interruptions > 0; interruptions--) {
           device.leave()
           await passSeconds(int(1, 3))
           await device.connect()

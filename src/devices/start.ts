@@ -3,7 +3,7 @@ import { platform } from '@/platform'
 import { findBoundDevice } from './bind-list'
 import { devicesByType } from './kinds'
 import type { ConnectableType } from './types'
-// Loaded at the start, because the module stores when the application was opened.
+// Imported at the start, because the module stores when the application was opened.
 import './use-readings'
 
 const supportedDevices = Object.entries(devicesByType) as [

@@ -10,7 +10,8 @@ const CLOCKS_STORAGE_KEY = 'deviceClocks'
 const MESSAGES_STORAGE_KEY = 'deviceMessages'
 
 /**
- * Devices begin to send their stored readings within this time after connecting, and make no longer pauses in between.
+ * Devices begin to send their stored readings within this time after connecting, and never pause longer between two of
+ * them.
  */
 const STORED_READINGS_PERIOD_MS = 60_000
 /** Devices without a clock store at most the last reading. They send it right after connecting, perhaps twice. */
@@ -22,24 +23,24 @@ const DUPLICATE_PERIOD_MS = 5_000
 const MINUTE_MS = 60_000
 const YEAR_MS = 365 * 24 * 60 * MINUTE_MS
 
-/** Number of readings stored per device, and how much weight must agree on the clock error. */
-const MAX_EVIDENCE = 5
+/** Number of readings stored as evidence, and the weight of those that must agree on the clock error. */
+const MAX_EVIDENCE_PER_DEVICE = 5
 const REQUIRED_EVIDENCE_WEIGHT = 3
 /** Some browsers give a device a new ID each day, so the oldest IDs are dropped. */
 const MAX_DEVICES = 30
 /** More messages than any device stores. */
-const MAX_MESSAGES = 300
+const MAX_STORED_MESSAGES = 300
 
-/** Saves the message beyond the next start. Returns true if it was received before. */
+/** Saves the message, also for later starts of the application. Returns true if it was received before. */
 export function saveAndDetectRepeat(message: string): boolean {
   const stored = platform.storage.get(MESSAGES_STORAGE_KEY)
   const storedMessages = Array.isArray(stored) ? stored : []
   const otherMessages = storedMessages.filter((other) => other !== message)
-  platform.storage.set(MESSAGES_STORAGE_KEY, [...otherMessages, message].slice(-MAX_MESSAGES))
+  platform.storage.set(MESSAGES_STORAGE_KEY, [...otherMessages, message].slice(-MAX_STORED_MESSAGES))
   return otherMessages.length < storedMessages.length
 }
 
-/** Shows how far a device's clock is wrong: the time of one reading and its delay. */
+/** Shows how far a device's clock is wrong: the time of one reading, and its delay. */
 interface ClockEvidence {
   clock: number
   /** From `clock` until the reading arrived, in ms. */
@@ -56,13 +57,13 @@ function readEvidence(deviceId: string): ClockEvidence[] {
 function saveEvidence(deviceId: string, evidence: readonly ClockEvidence[]): void {
   const stored = platform.storage.get(CLOCKS_STORAGE_KEY)
   const otherDevices = Object.entries(isRecord(stored) ? stored : {}).filter(([id]) => id !== deviceId)
-  const devices = [...otherDevices, [deviceId, evidence.slice(-MAX_EVIDENCE)]].slice(-MAX_DEVICES)
+  const devices = [...otherDevices, [deviceId, evidence.slice(-MAX_EVIDENCE_PER_DEVICE)]].slice(-MAX_DEVICES)
   platform.storage.set(CLOCKS_STORAGE_KEY, Object.fromEntries(devices))
 }
 
 /**
- * Returns the shortest delay as the clock error, if enough readings agree on it. Stored readings arrive with longer
- * delays, several of them perhaps with equal ones.
+ * Returns the shortest delay as the clock error, if enough readings agree on it. Longer delays are those of stored
+ * readings.
  */
 function estimateClockError(evidence: readonly ClockEvidence[], uncertainty: number): number | undefined {
   const shortestDelay = Math.min(...evidence.map(({ delay }) => delay))
@@ -82,20 +83,20 @@ export interface ReadingContext {
   askedAt: number
   /** Longest time from the start of a measurement until its reading arrives, in ms. */
   maxDuration: number
-  /** Start of the measurement, if the application could observe it. */
+  /** Earliest possible start of the measurement, if known without the device's clock. */
   startedAt?: number
-  /** The device numbers its readings, and this number is new. */
+  /** The device numbers its readings, so repeated ones were already skipped. */
   isNumbered?: boolean
 }
 
 export interface MeasurementTimes {
-  /** In ms, 0 if unknown. If `startedAt` is 0, only the device's clock says so. */
+  /** In ms, 0 if unknown. Uncertain if `startedAt` is 0. */
   measuredAt: number
-  /** The measurement certainly began no earlier, in ms. 0 if that is uncertain. */
+  /** Earliest possible start of the measurement, in ms. 0 if unknown. */
   startedAt: number
 }
 
-/** When each device last sent a message, and when it sent each message. */
+/** When each device last sent any message, and when it last sent each message. */
 const lastReceivedTimes = new Map<string, number>()
 
 /** Returns the previous time, or 0. */
@@ -114,16 +115,16 @@ export function findMeasurementTimes(
   const newReadingTimes = { measuredAt: now, startedAt: startedAt ?? now - maxDuration }
   const messageText = message.join()
   const lastMessageAt = updateReceivedTime(deviceId)
-  const sameMessageAt = updateReceivedTime(`${deviceId} ${messageText}`)
-  if (now - sameMessageAt < DUPLICATE_PERIOD_MS) return undefined
+  const lastEqualMessageAt = updateReceivedTime(`${deviceId} ${messageText}`)
+  if (now - lastEqualMessageAt < DUPLICATE_PERIOD_MS) return undefined
   if (clock === undefined) {
     const isNew =
       now - askedAt > CLOCKLESS_STORED_READING_PERIOD_MS &&
-      sameMessageAt <= (startedAt ?? now - STORED_READINGS_PERIOD_MS)
+      lastEqualMessageAt <= (startedAt ?? now - STORED_READINGS_PERIOD_MS)
     return isNew ? newReadingTimes : { measuredAt: 0, startedAt: 0 }
   }
 
-  const hasSentStoredReadings = now - Math.max(askedAt, lastMessageAt) > STORED_READINGS_PERIOD_MS
+  const hasSentAllStoredReadings = now - Math.max(askedAt, lastMessageAt) > STORED_READINGS_PERIOD_MS
   const wasReceivedBefore = saveAndDetectRepeat(messageText)
   const delay = now - clock
   const hasSeconds = clock % MINUTE_MS !== 0
@@ -132,12 +133,12 @@ export function findMeasurementTimes(
   const isClockStopped = earlierEvidence.some((reading) => reading.clock === clock)
   const shortestDelay = Math.min(...earlierEvidence.map((reading) => reading.delay))
   // During a measurement, the device may also send stored readings. So either the record number or the clock must
-  // confirm it.
+  // confirm that this one is new.
   const isObservedMeasurement =
     startedAt !== undefined && (isNumbered || Math.abs(delay) <= MAX_TRANSMISSION_MS)
   const isNew =
     !wasReceivedBefore &&
-    (hasSentStoredReadings || isObservedMeasurement) &&
+    (hasSentAllStoredReadings || isObservedMeasurement) &&
     (isClockStopped || delay <= shortestDelay + uncertainty)
 
   // A shorter delay than before shows that the earlier readings were stored ones, or that the clock was set.

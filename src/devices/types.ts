@@ -1,12 +1,12 @@
 /**
  * Measuring devices. Pages use:
  *
- * - `useReadings(devTypes, onReading)` in `use-readings.ts` for readings, and whether they certainly belong to the
- *   page's resident. Devices are searched for while the page is shown. `useDevicePage(devTypes)` does only that.
- *   `useLungTests(onTest)` reports the spirometer's tests.
- * - `useDeviceConnection(devType)` in `use-device-link.ts` for the connection state of a device, its text and its
- *   buttons.
- * - `useBindList()` in `bind-list.ts`, and `findDevice`, `bindDevice` and `unbindDevice` in `binding.ts`.
+ * - `useReadings(devTypes, onReading)` in `use-readings.ts` to receive readings, and to learn whether each certainly
+ *   belongs to the page's resident. `useLungTests(onTest)` does the same for the spirometer. Both search for the devices
+ *   while the page is shown. `useDevicePage(devTypes)` only searches.
+ * - `useDeviceConnection(devType)` in `use-device-link.ts` to show the connection state of a device, and to connect it.
+ * - `useBindList()` in `bind-list.ts` to list the bound devices, and `findDevice`, `bindDevice` and `unbindDevice` in
+ *   `binding.ts` to change them.
  * - `bp`, `oxi` and `copd` in `blood-pressure/driver.ts`, `oximeter/driver.ts` and `spirometer/driver.ts` for what these
  *   three devices offer besides readings.
  *
@@ -17,7 +17,7 @@
 
 /* ---- bound devices ----------------------------------------------------------------------------------- */
 
-/** The codes of the device types, which are stored in bindings and sent with readings. */
+/** Codes of the device types, stored in the list of bound devices and contained in readings. */
 export type DeviceType =
   | 'PULSE-OXIMETER'
   | 'Bioland-BPM'
@@ -28,7 +28,7 @@ export type DeviceType =
   | 'Bioland-IT'
   | 'COPD-RESP'
 
-/** Urine analysers have no open protocol, so their row in the list stays empty. */
+/** All types but urine analysers, which have no open protocol. */
 export type ConnectableType = Exclude<DeviceType, 'EMP-Ui'>
 
 /** A device type with its bound device. Stored under "bindList" in the order in which the doctor sees the types. */
@@ -46,7 +46,7 @@ export interface BindListRow {
 /** A device that the doctor has selected but not bound yet. */
 export interface FoundDeviceRow {
   bleMac: string
-  /** May differ from the requested type: the monitors of one brand have their own. */
+  /** May differ from the requested type, because the browser's dialog also lists similar devices. */
   devType: ConnectableType
   title: string
   /** The name that the device reports, or an empty text. */
@@ -77,17 +77,18 @@ export interface DeviceConnection extends Readonly<BleUiState> {
   readonly bound: boolean
   /** The name that the bound device reports, or an empty text. */
   readonly name: string
-  /** In percent. Null without a connection or if the device doesn't report it. */
+  /** In percent. Null without a connection, or if the device doesn't report it. */
   readonly battery: number | null
-  /** Searches for the bound device without long pauses, for three minutes at most. */
+  /** Searches for the bound device without long pauses for three minutes. */
   seek(): void
   /**
-   * Like `seek`, but opens the browser's dialog if the browser has forgotten the device. So call it right after a tap.
+   * Like `seek`, but opens the browser's dialog if the browser has forgotten the device. Call it right after a tap,
+   * because the browser requires one.
    */
   reconnect(): Promise<void>
   /** Stops the search of `seek` and `reconnect`. An established connection stays open. */
   stop(): void
-  /** Closes the connection until the device is requested again. It stays bound. */
+  /** Closes the connection and stops searching. The device stays bound. */
   disconnect(): void
 }
 
@@ -110,16 +111,16 @@ export interface DriverState {
 /** Functions of all drivers. Pages rarely need them, because bound devices are connected automatically. */
 export interface DeviceDriver {
   getState(): DriverState
-  /** True as soon as the device reports its measurements. */
+  /** True once the device has accepted the subscription to its measurements. */
   isConnected(): boolean
   /**
-   * Returns true once the device reports its measurements, and false if another call has ended the attempt. A second
-   * call for the same device returns the same promise. Error messages are meant for the doctor.
+   * Returns true once the device has accepted the subscription to its measurements, and false if the attempt was ended
+   * before. A second call for the same device returns the same promise. Error messages are meant for the doctor.
    */
   connect(deviceId: string, name?: string, timeout?: number): Promise<boolean>
   /** Closes the connection, without reconnecting. */
   disconnect(): void
-  /** Sets the text that the connection state shows as its detail. */
+  /** Sets the text that the doctor reads as the connection state while the device isn't connected. */
   setStatusDetail(text: string): void
   /** Reads the battery level into the state. */
   refreshBattery(): Promise<void>
@@ -160,7 +161,10 @@ export interface MeasuredValues {
   SH: { weight: number; high?: number }
 }
 
-/** The eleven values of a test strip by the analyser's names, such as `LEU` and `NIT`. Undetected ones are missing. */
+/**
+ * The eleven values of a test strip, with the analyser's names as keys, such as `LEU` and `NIT`. Undetected ones are
+ * missing.
+ */
 export type UrineReading = { devType: 'EMP-Ui' } & Readonly<Partial<Record<string, string>>>
 
 /** The result of an ECG device. Values that weren't measured are 0 or missing. */
@@ -179,7 +183,7 @@ export interface EcgReading {
   T_Axis?: number
 }
 
-/** Without the spirometer, whose records have their own event: see `copd`. */
+/** Types whose readings arrive as "getBleValue". The spirometer's records arrive as "copdRecord". */
 export type ReadingType = keyof MeasuredValues
 
 /** The data of a "getBleValue" event. */
@@ -191,7 +195,7 @@ export type DeviceReading<Type extends ReadingType = ReadingType> = {
     name: string
     /** In ms, 0 if unknown. Devices may send earlier readings, perhaps of another resident. */
     measuredAt: number
-    /** The measurement certainly began no earlier, in ms. 0 if that is uncertain. */
+    /** Earliest possible start of the measurement, in ms. 0 if unknown. */
     startedAt: number
   }
 }[Type]
@@ -203,7 +207,7 @@ export interface BpDeviceInfo {
   name: string
   battery: number | null
   runningState: 'measuring' | 'failed' | 'measured' | 'standby'
-  /** In ms, 0 before the first measurement. */
+  /** When the last reading arrived, in ms. Reset to 0 when a measurement begins or the connection ends. */
   lastMeasureAt: number
   /** State of the current measurement or command, empty if there is none. */
   cmdState: '' | 'pending' | 'ok' | 'failed' | 'timeout' | 'nak'
@@ -215,11 +219,12 @@ export interface BpDeviceInfo {
   connected: boolean
 }
 
-/** Driver for "YUWELL-BPM". "yuwellBpDeviceInfo" reports changes of the device info. */
+/** Driver for "YUWELL-BPM". The event "yuwellBpDeviceInfo" reports changes of the device info. */
 export interface BloodPressureDriver extends DeviceDriver {
   getDeviceInfo(): BpDeviceInfo
   /**
-   * Both functions throw errors for the doctor, for example if only the monitor's own button can start a measurement.
+   * `startMeasure` and `stopMeasure` throw errors for the doctor, for example if only the monitor's own button can start
+   * a measurement.
    */
   startMeasure(): Promise<void>
   stopMeasure(): Promise<void>
@@ -240,7 +245,7 @@ export interface OximeterRealtime {
   updatedAt: number
 }
 
-/** Driver for "PULSE-OXIMETER". "oximeterRealtime" reports new values several times a second. */
+/** Driver for "PULSE-OXIMETER". The event "oximeterRealtime" reports new values several times a second. */
 export interface OximeterDriver extends DeviceDriver {
   getRealtime(): OximeterRealtime
 }
@@ -279,9 +284,9 @@ export interface CopdLungFunctionRecord {
   fev1Percent: number | null
   pefPercent: number | null
   testQuality: number | null
-  /** The device's name for the kind of message, empty for vital signs. */
+  /** The device's name for the kind of message, such as "db_ax_fvc". Empty for vital signs. */
   protocol: string
-  /** True for a test that was just made, false for stored and repeated ones. */
+  /** True for a test that was just made. False for stored and repeated tests, and for vital signs. */
   isNewTest: boolean
   /** When the record arrived, in ms. */
   timestamp: number
@@ -289,8 +294,8 @@ export interface CopdLungFunctionRecord {
 }
 
 /**
- * Driver for "COPD-RESP". Connects only while a page needs it (`useDevicePage`) or the doctor asks for it. "copdRecord"
- * reports new records.
+ * Driver for "COPD-RESP". Connects only while a page needs it (`useDevicePage`) or the doctor asks for it. The event
+ * "copdRecord" reports new records.
  */
 export interface SpirometerDriver extends DeviceDriver {
   /** The newest record, even after the spirometer was disconnected. */

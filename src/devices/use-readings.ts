@@ -1,4 +1,4 @@
-/** Gives pages the readings of measuring devices. */
+/** Passes the readings of measuring devices to pages. */
 import { onScopeDispose } from 'vue'
 import { isSameIdNumber } from '@/common/id-card'
 import { isTopPage, usePage } from '@/navigation/page'
@@ -8,7 +8,7 @@ import { copd } from './spirometer/driver'
 import type { MeasurementTimes } from './times'
 import type { ConnectableType, CopdLungFunctionRecord, DeviceReading, ReadingType } from './types'
 
-/** Searches for these devices without long pauses while the page is on top. */
+/** Searches for these devices more often while the page is on top. */
 export function useDevicePage(devTypes: readonly ConnectableType[]): void {
   const setActive = (active: boolean) => {
     for (const devType of devTypes) devicesByType[devType].reconnector.setPageActive(active)
@@ -30,8 +30,9 @@ interface PageResident {
 const NO_RESIDENT: PageResident = { resident: () => '', since: () => 0 }
 
 /**
- * The page that last stopped receiving readings. `since` is the time from which only its resident can have been
- * measured. At first, `at` is the start of the application: another page may have been open before.
+ * The page that last stopped receiving readings, and when that was (`at`). From the time `since` on, only its resident
+ * can have been measured. At first, `at` is the start of the application, because an earlier measurement may belong to
+ * anybody.
  */
 let lastLeftPage = { page: 0, resident: '', since: 0, at: Date.now() }
 
@@ -42,10 +43,10 @@ function useResidentCheck(pageResident: PageResident) {
   let previousPage = lastLeftPage
 
   /**
-   * Doctors often start to measure before they open the form, so the time between two pages counts for the second one.
-   * An earlier measurement may belong to the previous resident.
+   * Returns the time from which only the page's resident can have been measured. The time between two pages counts for
+   * the second one, because doctors often start to measure before they open the form.
    */
-  function getResidentSince(): number {
+  function getEarliestCertainStart(): number {
     // The doctor may fill in several pages for one resident, one after the other.
     const isSameResident =
       previousPage.page === page.key || isSameIdNumber(previousPage.resident, pageResident.resident())
@@ -57,7 +58,7 @@ function useResidentCheck(pageResident: PageResident) {
       lastLeftPage = {
         page: page.key,
         resident: pageResident.resident(),
-        since: getResidentSince(),
+        since: getEarliestCertainStart(),
         at: Date.now(),
       }
     isShown = false
@@ -75,7 +76,7 @@ function useResidentCheck(pageResident: PageResident) {
   return {
     page,
     isFromResident: ({ startedAt, measuredAt }: MeasurementTimes) =>
-      startedAt > 0 && startedAt >= getResidentSince() && measuredAt >= shownAt,
+      startedAt > 0 && startedAt >= getEarliestCertainStart() && measuredAt >= shownAt,
   }
 }
 
@@ -101,8 +102,8 @@ export function useReadings<Type extends ReadingType>(
 const MAX_TEST_DURATION_MS = 20_000
 
 /**
- * Does the same for the spirometer's new tests. Vital signs and stored tests stay in its panel until the doctor applies
- * them.
+ * Like `useReadings`, for new tests of the spirometer. Vital signs and stored tests stay in its panel until the doctor
+ * applies them.
  */
 export function useLungTests(
   onTest: (record: CopdLungFunctionRecord, isFromResident: boolean) => void,
@@ -117,6 +118,6 @@ export function useLungTests(
         onTest(record, isFromResident({ measuredAt, startedAt: measuredAt - MAX_TEST_DURATION_MS }))
     }),
   )
-  // The spirometer stays switched on as long as it is connected.
+  // Disconnects the spirometer, because it would otherwise stay switched on.
   onScopeDispose(copd.disconnect)
 }

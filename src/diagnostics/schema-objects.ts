@@ -1,4 +1,4 @@
-/** Lists the indexes and tables of the local database, and deletes them. */
+/** Lists the indexes and tables of the local database, deletes indexes and empties tables. */
 import { findBusinessTable } from '@/database/business-tables'
 import { delModel, dropIndex, sqlModel } from '@/database/connection'
 import { bumpDataVersion } from '@/database/data-version'
@@ -40,7 +40,7 @@ export async function deleteIndex(name: string): Promise<void> {
   await dropIndex(name)
 }
 
-/** Without its resume cursor, the next download starts from the beginning. */
+/** Also deletes the table's resume cursor, so that the next download starts from the beginning. */
 export async function deleteAllRows(table: string): Promise<void> {
   await delModel(table)
   clearResumeCursor(table)

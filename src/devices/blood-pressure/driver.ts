@@ -1,6 +1,6 @@
 /**
- * Driver for monitors with a manufacturer-specific channel, which reports the start of a measurement, failures and
- * stored records. The standard drivers handle all other monitors.
+ * Driver for monitors with a manufacturer-specific channel, which starts measurements and reports their start and
+ * failures. The standard drivers handle all other monitors.
  */
 import { type GattCharacteristic, type GattService, platform } from '@/platform'
 import { findCharacteristic, RECORD_ACCESS_CONTROL_POINT, toFullUuid } from '../gatt'
@@ -30,13 +30,13 @@ export const MONITOR_CHANNEL_UUIDS = {
 /** After this time without a result, the measurement counts as failed. */
 const RESULT_TIMEOUT_MS = 45_000
 const START_TIMEOUT_MS = 20_000
-const MEASUREMENT_PAUSE_MS = 6_000
+const MIN_MEASUREMENT_PAUSE_MS = 6_000
 /** How long a result and a failure are shown. */
 const RESULT_DISPLAY_MS = 8_000
 const FAILURE_DISPLAY_MS = 10_000
 /** If subscribing took longer than this after connecting, a measurement may have ended unnoticed. */
 const LATE_SUBSCRIPTION_MS = 6_000
-/** Some monitors accept the subscription but send nothing until it is repeated. */
+/** The subscription is repeated after this time without values, because some monitors accept it but send nothing. */
 const RESUBSCRIBE_DELAY_MS = 12_000
 
 /** The standard defines two bytes, but this monitor requires a third. */
@@ -69,12 +69,12 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
   let stateTimer: ReturnType<typeof setTimeout> | undefined
   let commandCharacteristic: GattCharacteristic | undefined
   let recordsCharacteristic: GattCharacteristic | undefined
-  /** When stored records were last requested, or 0. */
+  /** When the monitor was last asked for stored records, or 0. */
   let recordsRequestedAt = 0
   /** A measurement that the monitor has started and not finished. It is kept when the connection is lost. */
   let runningMeasurement: { session: Session; at: number } | undefined
   let resubscribeTimer: ReturnType<typeof setTimeout> | undefined
-  /** ID of the monitor that rejected a repeated subscription. Another try would only cost the connection again. */
+  /** ID of the monitor that rejected a repeated subscription. Another attempt would only cost the connection again. */
   let failedResubscribeId = ''
 
   const driver = createDriver({
@@ -112,7 +112,7 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     }
   }
 
-  /** States such as "measured" end after some time, so the next end is published, too. */
+  /** Also schedules the next update, because states such as "measured" end after some time. */
   function publishDeviceInfo(): void {
     platform.events.emit('yuwellBpDeviceInfo', getDeviceInfo())
     const now = Date.now()
@@ -162,7 +162,7 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     if (!frame) return
     const now = Date.now()
     const measurement = findRunningMeasurement(session)
-    // A value that arrives earlier is a stored one, and the monitor is still measuring.
+    // A value that arrives earlier is a stored one: the monitor is still measuring.
     const isResult = measurement !== undefined && now - measurement.at > MIN_MEASUREMENT_MS
     const times = findMeasurementTimes(session.deviceId, {
       message: bytes,
@@ -292,7 +292,7 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
 
   async function startMeasure(): Promise<void> {
     const now = Date.now()
-    if (now - progress.lastMeasureAt < MEASUREMENT_PAUSE_MS)
+    if (now - progress.lastMeasureAt < MIN_MEASUREMENT_PAUSE_MS)
       throw new Error('上一次测量刚结束，请等待几秒后再试')
     if (progress.cmdState === 'pending') throw new Error('正在等待设备开始测量，请稍候')
     if (progress.timeoutAt > now) throw new Error('测量中，请稍候')

@@ -1,5 +1,5 @@
 /** Parses the messages of blood-pressure monitors: standard measurements and manufacturer-specific notices. */
-import { keepInRange, keepPossiblePulse, readDateTime, readShortFloat, readUint16 } from '../gatt'
+import { keepInRange, keepPlausiblePulse, readDateTime, readShortFloat, readUint16 } from '../gatt'
 import type { MeasuredValues } from '../types'
 
 const MMHG_PER_KPA = 7.50062
@@ -18,12 +18,12 @@ const ISSUE_TEXTS: readonly (readonly [bit: number, text: string])[] = [
 ]
 
 export interface PressureFrame {
-  /** In whole mmHg, and undefined if not measured. */
+  /** Pressures are in whole mmHg. Values that weren't measured are undefined. */
   systolic?: number
   diastolic?: number
   meanArterial?: number
   pulse?: number
-  /** Time of the measurement by the monitor's own clock, in ms. */
+  /** Time of the measurement by the monitor's own clock, in ms. 0 if it was never set. */
   clock?: number
   issues: string[]
 }
@@ -36,7 +36,7 @@ export function parsePressureFrame(bytes: Uint8Array): PressureFrame | undefined
   const readPressure = (at: number) =>
     keepInRange(readRounded(at, hasFlag(0) ? MMHG_PER_KPA : 1), 1, MAX_PRESSURE)
 
-  // A frame may be cut off. A field that isn't complete is undefined.
+  // A frame may be cut off. Incomplete fields are undefined.
   let at = 7
   const readField = <Value>(bit: number, length: number, read: (at: number) => Value): Value | undefined => {
     if (!hasFlag(bit)) return undefined
@@ -44,7 +44,7 @@ export function parsePressureFrame(bytes: Uint8Array): PressureFrame | undefined
     return at <= bytes.length ? read(at - length) : undefined
   }
   const clock = hasFlag(1) ? (readField(1, 7, (start) => readDateTime(bytes, start)) ?? 0) : undefined
-  const pulse = readField(2, 2, (start) => keepPossiblePulse(readRounded(start)))
+  const pulse = readField(2, 2, (start) => keepPlausiblePulse(readRounded(start)))
   readField(3, 1, () => undefined)
   const status = readField(4, 2, (start) => readUint16(bytes, start)) ?? 0
 

@@ -3,6 +3,7 @@ import { type AppEvents, platform } from '@/platform'
 import '../events'
 import type { BleUiState, ConnectionStatus } from '../types'
 
+/** Names of the events that report a connection state. */
 export type StatusEvent = {
   [Name in keyof AppEvents]: AppEvents[Name] extends BleUiState ? Name : never
 }[keyof AppEvents]

@@ -7,7 +7,7 @@ import { errorText } from '@/common/errors'
 import { createRingBuffer } from '@/common/ring'
 import { exposeToConsole } from '@/logging/debug-hooks'
 
-const MAX_ENTRIES = 200
+const MAX_EVENTS = 200
 
 interface DeviceEvent {
   at: number
@@ -16,7 +16,7 @@ interface DeviceEvent {
   detail: string
 }
 
-const recentEvents = createRingBuffer<DeviceEvent>(MAX_ENTRIES)
+const recentEvents = createRingBuffer<DeviceEvent>(MAX_EVENTS)
 
 export function logDeviceEvent(device: string, event: string, detail: unknown = ''): void {
   recentEvents.add({ at: Date.now(), device, event, detail: detail === '' ? '' : errorText(detail) })
@@ -24,13 +24,13 @@ export function logDeviceEvent(device: string, event: string, detail: unknown = 
 
 /** Returns the newest `count` events, oldest first, or all of them if `count` is 0. */
 export function getDiagText(count = 0): string {
-  const selectedEntries = recentEvents.last(count)
-  if (!selectedEntries.length) return '(蓝牙诊断时间线为空)'
-  const lines = selectedEntries.map(({ at, device, event, detail }) => {
+  const selectedEvents = recentEvents.last(count)
+  if (!selectedEvents.length) return '(蓝牙诊断时间线为空)'
+  const lines = selectedEvents.map(({ at, device, event, detail }) => {
     const milliseconds = String(at % 1_000).padStart(3, '0')
     return `${formatTimeOfDay(at)}.${milliseconds} ${device} ${event} ${detail}`.trim()
   })
-  return [`蓝牙诊断时间线（共 ${selectedEntries.length} 条）`, ...lines].join('\n')
+  return [`蓝牙诊断时间线（共 ${selectedEvents.length} 条）`, ...lines].join('\n')
 }
 
 exposeToConsole({

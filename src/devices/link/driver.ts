@@ -1,6 +1,6 @@
 /** Connects to one device and subscribes to its measurements. Each device type adds a `DriverProfile`. */
 import { type BluetoothConnection, type GattCharacteristic, type GattService, platform } from '@/platform'
-import { findBattery, readBatteryLevel } from '../gatt'
+import { findBatteryCharacteristic, readBatteryLevel } from '../gatt'
 import type { ConnectableType, DeviceDriver, DriverState } from '../types'
 import { type ConnectionState, createConnectionState, type StatusEvent } from './connection-state'
 import { logDeviceEvent } from './diagnostics'
@@ -13,7 +13,7 @@ const FIRST_REQUEST_DELAY_MS = 600
 
 const SUBSCRIBE_TIMEOUT_MS = 4_000
 const SUBSCRIBE_RETRY_DELAY_MS = 500
-/** If subscribing still fails after this time, the connection counts as dead. */
+/** If subscribing still fails this long after connecting, the connection is closed. */
 const SETUP_TIMEOUT_MS = 8_000
 
 /** A connection to a device, as its driver sees it. */
@@ -44,7 +44,7 @@ export interface DriverProfile {
   onStateChange?(): void
 }
 
-/** A driver with what the reconnector needs. */
+/** A driver with the functions that the reconnector needs. */
 export interface ManagedDriver extends DeviceDriver {
   devType: ConnectableType
   connectionState: ConnectionState
@@ -52,6 +52,7 @@ export interface ManagedDriver extends DeviceDriver {
   setOnDisconnected(listener: () => void): void
 }
 
+/** An attempt to connect, and then the connection itself. */
 interface ConnectionAttempt extends Session {
   abortController: AbortController
   connection?: BluetoothConnection
@@ -121,7 +122,7 @@ export function createDriver(profile: DriverProfile): ManagedDriver {
     const services = await connection.services()
     if (!attempt.isOpen()) return
     await profile.subscribe(services, attempt)
-    batteryCharacteristic = findBattery(services)
+    batteryCharacteristic = findBatteryCharacteristic(services)
   }
 
   async function subscribeWithRetries(
@@ -144,7 +145,7 @@ export function createDriver(profile: DriverProfile): ManagedDriver {
     }
   }
 
-  async function connect(attempt: ConnectionAttempt, timeout: number): Promise<boolean> {
+  async function connectAndSubscribe(attempt: ConnectionAttempt, timeout: number): Promise<boolean> {
     try {
       const connection = await openConnection(attempt, timeout)
       if (!attempt.isOpen()) {
@@ -212,7 +213,7 @@ export function createDriver(profile: DriverProfile): ManagedDriver {
       }
       currentAttempt = attempt
       updateState({ deviceId, name, connecting: true })
-      attempt.whenConnected = connect(attempt, timeout)
+      attempt.whenConnected = connectAndSubscribe(attempt, timeout)
       return attempt.whenConnected
     },
   }

@@ -1,18 +1,18 @@
-/** Keeps a bound device connected, although it is switched off between measurements or carried away. */
+/** Keeps a bound device connected, even if it is switched off between measurements or carried away. */
 import { type BluetoothPeripheral, platform } from '@/platform'
 import { findBoundDevice, readBindList, setBoundDevice } from '../bind-list'
 import { logDeviceEvent } from './diagnostics'
 import { type ManagedDriver, WrongDeviceError } from './driver'
-import { scan, waitForChoice } from './scan'
+import { scan, waitForSelection } from './scan'
 import { withTimeout } from './timing'
 
 export interface ReconnectPolicy {
   /** Names of devices that may replace the bound one if it isn't found. */
   brand?: RegExp
   /** How long a search lasts while a page uses the device's readings, in ms. */
-  pageScan: number
-  /** After this many failed searches, an open page searches less often. */
-  pageMisses: number
+  pageScanMs: number
+  /** After this many failed searches, the device is searched for less often while the page is open. */
+  pageMissLimit: number
   /** The device is searched for only while a page or the doctor needs it. */
   onDemand?: boolean
 }
@@ -34,7 +34,10 @@ const BLUETOOTH_OFF_PAUSE_MS = 3_000
 /** Browsers reply at once or never. */
 const BROWSER_TIMEOUT_MS = 3_000
 
-/** How long searches go on after a lost connection, at the doctor's request, and while nobody needs the device. */
+/**
+ * How long searches follow each other quickly after a lost connection and at the doctor's request, and how long they go
+ * on while nobody needs the device.
+ */
 const JUST_LOST_PERIOD_MS = 8_000
 const FORCED_RETRY_PERIOD_MS = 3 * 60_000
 const BACKGROUND_RETRY_PERIOD_MS = 10 * 60_000
@@ -65,14 +68,15 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
   let lostAt = 0
   let idleSince = 0
   /**
-   * False if the device disconnects again before it is ready. Then it doesn't count as just lost, and the pauses grow.
+   * False from a lost connection until the device is ready again. If it disconnects in between, it doesn't count as just
+   * lost, and the pauses grow.
    */
   let hasConnectedSinceLoss = true
 
   let pauseIndex = 0
   let pauseIndexAfterLoss = 0
-  let pageMisses = 0
-  let silentScans = 0
+  let pageMissCount = 0
+  let silentScanCount = 0
 
   const isJustLost = () => Date.now() - lostAt < JUST_LOST_PERIOD_MS
 
@@ -95,22 +99,22 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
    */
   function getNextPause(): { ms: number; text?: string } | undefined {
     const now = Date.now()
-    const withCountdown = (ms: number) => ({ ms, text: `未连接，${ms / 1000}s 后重试` })
+    const withRetryText = (ms: number) => ({ ms, text: `未连接，${ms / 1000}s 后重试` })
     if (isJustLost()) return { ms: getPause(PAUSES_AFTER_LOSS_MS, pauseIndexAfterLoss++) }
     setLostAt(0)
     if (forcedRetrySince && now - forcedRetrySince > FORCED_RETRY_PERIOD_MS) {
       setForcedRetrySince(0)
       setStatusDetail('未连接，后台继续重试')
     }
-    if (forcedRetrySince || (isPageActive && pageMisses < policy.pageMisses)) {
-      return silentScans < SILENT_SCAN_LIMIT
+    if (forcedRetrySince || (isPageActive && pageMissCount < policy.pageMissLimit)) {
+      return silentScanCount < SILENT_SCAN_LIMIT
         ? { ms: SHORT_PAUSE_MS, text: '正在搜索设备…' }
-        : withCountdown(PAUSE_AFTER_SILENT_SCANS_MS)
+        : withRetryText(PAUSE_AFTER_SILENT_SCANS_MS)
     }
     if (isPageActive) return { ms: getPause(PAGE_PAUSES_MS, pauseIndex++) }
     idleSince ||= now
     if (policy.onDemand || now - idleSince > BACKGROUND_RETRY_PERIOD_MS) return undefined
-    return withCountdown(getPause(BACKGROUND_PAUSES_MS, pauseIndex++))
+    return withRetryText(getPause(BACKGROUND_PAUSES_MS, pauseIndex++))
   }
 
   function scheduleRetry(): void {
@@ -123,7 +127,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
 
   function onConnected(): void {
     hasConnectedSinceLoss = true
-    pauseIndex = pauseIndexAfterLoss = pageMisses = silentScans = idleSince = 0
+    pauseIndex = pauseIndexAfterLoss = pageMissCount = silentScanCount = idleSince = 0
     setLostAt(0)
     setForcedRetrySince(0)
     setStatusDetail('已连接')
@@ -131,8 +135,9 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
 
   function onAttemptFailed(text: string, wasFound: boolean): void {
     if (!wasFound) {
-      if (isPageActive) pageMisses++
-      pauseIndex = pageMisses === policy.pageMisses ? 0 : 1
+      if (isPageActive) pageMissCount++
+      // The pauses grow only if connecting fails, not while the device is away.
+      pauseIndex = pageMissCount === policy.pageMissLimit ? 0 : 1
     }
     setStatusDetail(text)
     scheduleRetry()
@@ -147,14 +152,14 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
 
   /** Searches for the bound device. Returns another one of the brand if only that is nearby. */
   async function findDeviceToConnect(
-    bound: BluetoothPeripheral,
+    boundDevice: BluetoothPeripheral,
   ): Promise<{ target?: BluetoothPeripheral; wasFound: boolean }> {
     const timeout = isJustLost()
       ? SCAN_AFTER_LOSS_DURATION_MS
       : isPageActive
-        ? policy.pageScan
+        ? policy.pageScanMs
         : SCAN_DURATION_MS
-    const isBoundDevice = ({ id }: BluetoothPeripheral) => id === bound.id
+    const isBoundDevice = ({ id }: BluetoothPeripheral) => id === boundDevice.id
     // Excludes devices that are bound under another type: one brand's devices have similar names.
     const boundIds = readBindList().map(({ bleMac }) => bleMac)
     const isCandidate = (device: BluetoothPeripheral) =>
@@ -168,22 +173,22 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
       signal: searchAbortController.signal,
     }).finally(() => connectionState.update({ scanning: false }))
     // The browser can't search, so only the attempt to connect shows whether the device is there.
-    if (!candidates) return { target: bound, wasFound: false }
+    if (!candidates) return { target: boundDevice, wasFound: false }
     const target = candidates.find(isBoundDevice) ?? candidates[0]
-    if (target) silentScans = 0
-    else if (timeout >= SCAN_AFTER_LOSS_DURATION_MS) silentScans++
+    if (target) silentScanCount = 0
+    else if (timeout >= SCAN_AFTER_LOSS_DURATION_MS) silentScanCount++
     if (target) return { target, wasFound: true }
     // Some devices can be connected although no search finds them.
-    return { target: silentScans >= SILENT_SCAN_LIMIT ? bound : undefined, wasFound: false }
+    return { target: silentScanCount >= SILENT_SCAN_LIMIT ? boundDevice : undefined, wasFound: false }
   }
 
-  async function findAndConnect(bound: BluetoothPeripheral): Promise<void> {
-    await waitForChoice()
+  async function findAndConnect(boundDevice: BluetoothPeripheral): Promise<void> {
+    await waitForSelection()
     const { bluetooth } = platform
-    const browserReplies = Promise.all([bluetooth.state(), bluetooth.chosen()])
-    const [bluetoothState, selectedDevices] = await withTimeout(
+    const whenBrowserReplied = Promise.all([bluetooth.state(), bluetooth.chosen()])
+    const [bluetoothState, rememberedDevices] = await withTimeout(
       BROWSER_TIMEOUT_MS,
-      browserReplies,
+      whenBrowserReplied,
       '浏览器没有回应',
     )
     if (searchAbortController.signal.aborted) return
@@ -194,21 +199,22 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
       retryTimer = setTimeout(attemptReconnect, BLUETOOTH_OFF_PAUSE_MS)
       return setStatusDetail('蓝牙未打开，请先打开蓝牙')
     }
-    if (!selectedDevices.some(({ id }) => id === bound.id)) return giveUp('请点“重连”，再选择一次设备')
+    if (!rememberedDevices.some(({ id }) => id === boundDevice.id))
+      return giveUp('请点“重连”，再选择一次设备')
 
-    const { target, wasFound } = await findDeviceToConnect(bound)
+    const { target, wasFound } = await findDeviceToConnect(boundDevice)
     if (searchAbortController.signal.aborted) return
     if (!target) return onAttemptFailed('未发现设备，等待重试', false)
     setStatusDetail('连接中…')
     try {
-      if (!(await driver.connect(target.id, target.name || bound.name))) return
+      if (!(await driver.connect(target.id, target.name || boundDevice.name))) return
     } catch (error) {
       logDeviceEvent(devType, 'failed', error)
       if (searchAbortController.signal.aborted) return setStatusDetail('未连接')
-      if (error instanceof WrongDeviceError && target.id === bound.id) return giveUp(error.message)
+      if (error instanceof WrongDeviceError && target.id === boundDevice.id) return giveUp(error.message)
       return onAttemptFailed('连接失败，准备重试', wasFound)
     }
-    if (target.id !== bound.id) setBoundDevice(devType, target)
+    if (target.id !== boundDevice.id) setBoundDevice(devType, target)
     onConnected()
   }
 
@@ -240,7 +246,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
     if (hasConnectedSinceLoss) {
       setLostAt(Date.now())
       pauseIndex = pauseIndexAfterLoss = 0
-    } else if (!isJustLost()) pageMisses++
+    } else if (!isJustLost()) pageMissCount++
     hasConnectedSinceLoss = false
     setStatusDetail(shouldSearch() ? '设备已断开，正在重连…' : '未连接')
     if (shouldSearch()) scheduleRetry()
@@ -259,7 +265,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
   /** Stops searching and connecting. An established connection stays open. */
   function stopForcedRetry(text = '已停止自动连接'): void {
     stopSearching()
-    // The open page may still need the device, but nothing searches for it any more.
+    // Shows the device as disconnected, although the open page may still need it: nothing searches for it any more.
     connectionState.update({ pageActive: false })
     if (driver.getState().connecting) driver.disconnect()
     if (!driver.getState().connected) setStatusDetail(text)
@@ -289,10 +295,13 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
       void attemptReconnect()
     },
 
-    /** Reacts after a moment: pages change in quick succession, and only the last one counts. */
+    /**
+     * Call this when a page that needs the device opens or closes. Reacts after a moment, because pages change in quick
+     * succession and only the last one counts.
+     */
     setPageActive(active: boolean): void {
       isPageActive = active
-      pageMisses = 0
+      pageMissCount = 0
       connectionState.update({ pageActive: isPageActive })
       clearTimeout(pageChangeTimer)
       pageChangeTimer = setTimeout(() => {

@@ -3,13 +3,14 @@ import { exposeToConsole } from '@/logging/debug-hooks'
 import { type BluetoothPeripheral, type BluetoothRequest, platform } from '@/platform'
 import { withTimeout } from './timing'
 
-/** The doctor may leave the browser's dialog open, so searches don't wait for it any longer. */
-const CHOICE_TIMEOUT_MS = 35_000
+/** Longest time that searches wait for the doctor to close the browser's dialog. */
+const SELECTION_TIMEOUT_MS = 35_000
 
 let pendingSelection: Promise<unknown> = Promise.resolve()
 /** The device that the doctor has just selected. It must be nearby, so the next scan for it returns it at once. */
 let newlySelectedDevice: BluetoothPeripheral | undefined
 
+/** Lets the doctor select a device in the browser's dialog. */
 export function chooseDevice(request: BluetoothRequest): Promise<BluetoothPeripheral | undefined> {
   const selection = platform.bluetooth.choose(request).then((device) => {
     newlySelectedDevice = device
@@ -20,7 +21,7 @@ export function chooseDevice(request: BluetoothRequest): Promise<BluetoothPeriph
 }
 
 /** Waits until the browser's dialog is closed: a device that is connected meanwhile would disappear from it. */
-export const waitForChoice = () => withTimeout(CHOICE_TIMEOUT_MS, pendingSelection, '').catch(() => {})
+export const waitForSelection = () => withTimeout(SELECTION_TIMEOUT_MS, pendingSelection, '').catch(() => {})
 
 interface RunningScan {
   onDevice(device: BluetoothPeripheral): void
@@ -28,6 +29,7 @@ interface RunningScan {
 }
 
 const runningScans = new Set<RunningScan>()
+/** The browser's search, with the function that stops it. Undefined if the browser can't search. */
 let sharedSearch: Promise<(() => void) | undefined> | undefined
 /** When each device was last found, by name or ID. `__bleScan()` prints it. */
 const lastSeenTimes = new Map<string, number>()
@@ -78,7 +80,7 @@ export async function scan(options: ScanOptions): Promise<BluetoothPeripheral[] 
   const timer = setTimeout(stop, options.timeout)
   options.signal.addEventListener('abort', stop)
   try {
-    // Some browsers never reply to the request to search.
+    // Some browsers never reply to the request to search, so the timeout also ends this wait.
     if (!(await Promise.race([sharedSearch, whenStopped]))) return undefined
     await whenStopped
     return [...devicesById.values()]
@@ -87,7 +89,7 @@ export async function scan(options: ScanOptions): Promise<BluetoothPeripheral[] 
     options.signal.removeEventListener('abort', stop)
     runningScans.delete(runningScan)
     if (!runningScans.size) {
-      sharedSearch?.then((stop) => stop?.()).catch(() => {})
+      sharedSearch?.then((stopSearch) => stopSearch?.()).catch(() => {})
       sharedSearch = undefined
     }
   }

@@ -7,11 +7,11 @@ import { findMeasurementTimes, type ReadingContext } from '../times'
 import type { OximeterDriver, OximeterRealtime } from '../types'
 import {
   createFrameReader,
-  type OximeterValues,
+  type ParsedOximeterValues,
   parseOximeterValues,
   parseSpotCheckTime,
   parseStandardRecord,
-  REQUEST_VALUES,
+  VALUES_REQUEST,
 } from './frames'
 
 const STANDARD_UUIDS = {
@@ -35,14 +35,22 @@ export const OXIMETER_SERVICES = [STANDARD_UUIDS.service, ...STREAM_UUIDS.map(({
 /** With a finger in it, an oximeter reports at least every second. After a longer gap, the finger was removed. */
 const FINGER_REMOVED_MS = 3_000
 /** Longest assumed time from inserting the finger until its values arrive. */
-const MAX_FINGER_TIME_MS = 30_000
+const MAX_MEASUREMENT_MS = 30_000
 
-/** Details of a spot check, which the oximeter may have stored earlier. */
+/** Shows when a spot check was made: the oximeter may have stored it earlier. */
 type SpotCheckContext = Pick<ReadingContext, 'message' | 'askedAt' | 'clock'>
 
 function createOximeter(): OximeterDriver & ManagedDriver {
-  let lastReading: OximeterValues & { updatedAt: number } = { spo2: null, pr: null, pi: null, updatedAt: 0 }
-  /** When the last values arrived, or when subscribing ended. */
+  let lastReading: ParsedOximeterValues & { updatedAt: number } = {
+    spo2: null,
+    pr: null,
+    pi: null,
+    updatedAt: 0,
+  }
+  /**
+   * When the last values arrived, or when subscribing ended. Infinity while subscribing, so that values in between don't
+   * count as those of a new finger.
+   */
   let lastValuesAt = 0
   /** When the finger was inserted, or the earliest possible time if that is unknown. */
   let fingerInsertedAt = 0
@@ -55,7 +63,7 @@ function createOximeter(): OximeterDriver & ManagedDriver {
   }
 
   function onValues(
-    values: OximeterValues | undefined,
+    values: ParsedOximeterValues | undefined,
     session: Session,
     spotCheck?: SpotCheckContext,
   ): void {
@@ -64,7 +72,7 @@ function createOximeter(): OximeterDriver & ManagedDriver {
     if (now - lastValuesAt > FINGER_REMOVED_MS) fingerInsertedAt = now
     lastValuesAt = now
     const times = spotCheck
-      ? findMeasurementTimes(session.deviceId, { ...spotCheck, maxDuration: MAX_FINGER_TIME_MS })
+      ? findMeasurementTimes(session.deviceId, { ...spotCheck, maxDuration: MAX_MEASUREMENT_MS })
       : { measuredAt: now, startedAt: fingerInsertedAt }
     if (!times) return
     const { spo2, pr, pi } = values
@@ -77,7 +85,7 @@ function createOximeter(): OximeterDriver & ManagedDriver {
   async function subscribe(services: GattService[], session: Session): Promise<void> {
     // A finger may have been inserted before the connection, so the earliest possible time counts.
     const now = Date.now()
-    if (now - lastValuesAt > MAX_FINGER_TIME_MS) fingerInsertedAt = now - MAX_FINGER_TIME_MS
+    if (now - lastValuesAt > MAX_MEASUREMENT_MS) fingerInsertedAt = now - MAX_MEASUREMENT_MS
     lastValuesAt = Number.POSITIVE_INFINITY
     await subscribeToValues(services, session).finally(() => {
       lastValuesAt = Date.now()
@@ -118,7 +126,7 @@ function createOximeter(): OximeterDriver & ManagedDriver {
       })
       // Most oximeters send their values without this request, so a failure doesn't matter.
       void findCharacteristic(services, service, requests)
-        ?.write(REQUEST_VALUES)
+        ?.write(VALUES_REQUEST)
         .catch(() => {})
       return
     }

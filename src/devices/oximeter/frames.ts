@@ -1,7 +1,7 @@
 /** Parses the messages of pulse oximeters: standard records and manufacturer-specific frames. */
-import { keepInRange, keepPossiblePulse, readDateTime, readShortFloat, readUint16 } from '../gatt'
+import { keepInRange, keepPlausiblePulse, readDateTime, readShortFloat, readUint16 } from '../gatt'
 
-export interface OximeterValues {
+export interface ParsedOximeterValues {
   /** In percent. */
   spo2: number | null
   /** In beats per minute. */
@@ -10,10 +10,10 @@ export interface OximeterValues {
   pi: number | null
 }
 
-export function parseStandardRecord(bytes: Uint8Array): OximeterValues | undefined {
+export function parseStandardRecord(bytes: Uint8Array): ParsedOximeterValues | undefined {
   const readRounded = (at: number) => Math.round(readShortFloat(bytes, at) ?? 0)
   const spo2 = readRounded(1)
-  const pr = keepPossiblePulse(readRounded(3)) ?? null
+  const pr = keepPlausiblePulse(readRounded(3)) ?? null
   if (spo2 > 100 || !(spo2 > 0 || pr)) return undefined
   return { spo2: keepInRange(spo2, 1, 100) ?? null, pr, pi: null }
 }
@@ -27,19 +27,19 @@ const DATA_OFFSET = 4
 const MAX_DATA_LENGTH = 64
 
 /** Makes the oximeter send its values several times a second. */
-export const REQUEST_VALUES = [...FRAME_HEADER, 0x01, 0x02, 0x01, 0x00] as const
+export const VALUES_REQUEST = [...FRAME_HEADER, 0x01, 0x02, 0x01, 0x00] as const
 
 /**
  * Parses a frame's data: type, oxygen saturation, pulse and perfusion index. Returns undefined if no finger is inserted.
  */
-export function parseOximeterValues(data: Uint8Array): OximeterValues | undefined {
-  const [kind, spo2] = data
-  if (kind !== 1 || !spo2 || spo2 > 100 || data.length < 3) return undefined
+export function parseOximeterValues(data: Uint8Array): ParsedOximeterValues | undefined {
+  const [frameType, spo2] = data
+  if (frameType !== 1 || !spo2 || spo2 > 100 || data.length < 3) return undefined
   const pr = readUint16(data, 2) ?? data[2]!
-  return { spo2, pr: keepPossiblePulse(pr) ?? null, pi: data[4] ? data[4] / 10 : null }
+  return { spo2, pr: keepPlausiblePulse(pr) ?? null, pi: data[4] ? data[4] / 10 : null }
 }
 
-/** Returns a function that assembles frames from received chunks, and skips everything else. */
+/** Returns a function that finds the frames in received chunks and returns their data. Other bytes are skipped. */
 export function createFrameReader() {
   let buffer: number[] = []
   return (bytes: Uint8Array): Uint8Array[] => {

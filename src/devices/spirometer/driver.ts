@@ -24,9 +24,9 @@ function createSpirometer(): SpirometerDriver & ManagedDriver {
   const driver = createDriver({ devType: 'COPD-RESP', status: 'copdBleStatus', subscribe })
 
   /**
-   * Returns a function that tells new tests from old ones, because their lines contain no time. A line that was already
-   * received over an earlier connection is old. A line that this connection repeats later is another test with the same
-   * result.
+   * Returns a function that tells new tests from old ones, because their lines contain no time. A line is old if it
+   * arrives soon after connecting or was received before. But if this connection repeats the line of a new test, that is
+   * another test with the same result.
    */
   function createTestClassifier() {
     const listeningSince = Date.now()

@@ -52,12 +52,12 @@ const PLAUSIBLE_RANGES = {
 } as const
 
 /** Protocol names of a new test and of the summary of a stored one. */
-const TEST_LINE = 'db_ax_fvc'
-const SUMMARY_LINE = 'db_sk_report_info_b1'
+const TEST_PROTOCOL = 'db_ax_fvc'
+const SUMMARY_PROTOCOL = 'db_sk_report_info_b1'
 /** Position of each value in the comma-separated lines. */
 const FIELD_INDEXES: Readonly<Record<string, Partial<Record<keyof typeof MAX_VALUES, number>>>> = {
-  [TEST_LINE]: { pef: 2, fev1: 3, fvc: 4, fev025: 5, mef75: 6, mef50: 7, mef25: 8, mmef: 9, fet: 11 },
-  [SUMMARY_LINE]: { pef: 13, fev1: 14, fvc: 15, mef75: 16, mef50: 17, mef25: 18, mmef: 19 },
+  [TEST_PROTOCOL]: { pef: 2, fev1: 3, fvc: 4, fev025: 5, mef75: 6, mef50: 7, mef25: 8, mmef: 9, fet: 11 },
+  [SUMMARY_PROTOCOL]: { pef: 13, fev1: 14, fvc: 15, mef75: 16, mef50: 17, mef25: 18, mmef: 19 },
 }
 /** Only lines with this many fields compare the test with the expected values. */
 const FULL_LINE_LENGTH = 20
@@ -79,7 +79,7 @@ function parseLine(line: string): SpirometerValues {
     record[key] = keepInRangeOrNull(readDecimal(at), 0, MAX_VALUES[key])
   }
   if (record.pef !== null) record.pef = Math.trunc(record.pef)
-  if (protocol !== TEST_LINE) return record
+  if (protocol !== TEST_PROTOCOL) return record
 
   const temperatureInTenths = readInteger(14)
   record.temperature = keepInRangeOrNull(
@@ -97,7 +97,7 @@ function parseLine(line: string): SpirometerValues {
   return record
 }
 
-/** Calculates the ratio if possible. Devices report it as a fraction or in percent. */
+/** Returns FEV1/FVC as a fraction, calculated if possible. Devices report it as a fraction or in percent. */
 function getFev1Ratio(fev1: number | null, fvc: number | null, reportedRatio: number | null): number | null {
   if (fev1 !== null && fvc) return fev1 / fvc
   return reportedRatio !== null && reportedRatio > 1 && reportedRatio <= 100
@@ -131,10 +131,10 @@ export function createMessageReader() {
   return (bytes: Uint8Array): Uint8Array[] => {
     const text = toText(bytes)
     if (!isText(bytes) || !(incompleteLine || text.includes('#'))) return [bytes]
-    const received = incompleteLine + text
-    const lastLine = received.slice(received.lastIndexOf('#'))
+    const receivedText = incompleteLine + text
+    const lastLine = receivedText.slice(receivedText.lastIndexOf('#'))
     incompleteLine = lastLine.match(LINE_PATTERN) ? '' : lastLine
-    return (received.match(LINE_PATTERN) ?? []).map(toBytes)
+    return (receivedText.match(LINE_PATTERN) ?? []).map(toBytes)
   }
 }
 
@@ -143,7 +143,7 @@ export function parseSpirometerFrame(bytes: Uint8Array): CopdLungFunctionRecord 
   const text = toText(bytes)
   const values = text.startsWith('#') ? parseLine(text) : parseVitalSigns(bytes)
   if (!values) return undefined
-  const isNewTest = values.protocol === TEST_LINE
+  const isNewTest = values.protocol === TEST_PROTOCOL
   return { ...values, isNewTest, timestamp: Date.now(), quality: assessQuality(values) }
 }
 
@@ -153,10 +153,7 @@ export const hasMeasuredValues = (record: CopdLungFunctionRecord) =>
     ([key, value]) => value === null && record[key as keyof SpirometerValues] !== null,
   )
 
-/**
- * Returns true for the summary of a test that the spirometer may have stored. Vital signs have no protocol name and are
- * always new.
- */
+/** Returns true if the test may have been made earlier. Vital signs are always new, and have no protocol name. */
 export const mayBeOldTest = ({ protocol, isNewTest }: CopdLungFunctionRecord) =>
   Boolean(protocol) && !isNewTest
 
@@ -180,15 +177,15 @@ function assessQuality(values: SpirometerValues): DataQuality {
 }
 
 /**
- * Returns the reply that the device needs before it continues, or undefined if it needs none. The fixed numbers are
- * those that it expects.
+ * Returns the reply that the device needs before it continues, or undefined if it needs none. The device expects the
+ * fixed numbers.
  */
 export function buildReplyTo(bytes: Uint8Array, identity: string): number[] | undefined {
   const text = toText(bytes)
   const [command] = text.replaceAll('\r\n', '').replaceAll(',da', '').split(',')
   const replyStart = `${command},0b1,${identity},B8.01,1`
   let reply = ''
-  if (command === `#${SUMMARY_LINE}`) reply = `${replyStart},11,1,0,0,0,0,da`
+  if (command === `#${SUMMARY_PROTOCOL}`) reply = `${replyStart},11,1,0,0,0,0,da`
   if (command === '#db_sk_b1_ip') {
     reply = `${replyStart},20,1,234,1.23,1.24,0.01,-0.01,0.01,0,25,175,70,0,${formatTime(Date.now())},0,da`
   }

@@ -55,10 +55,10 @@ function createStandardDriver<Type extends StandardType>(devType: Type, device: 
       const reading = session.isOpen() && device.read(bytes)
       if (!reading) return
       const { clock, number, values } = reading
-      const earliestStart = number === undefined ? 0 : recordRequester.onRecord(number)
-      if (earliestStart === undefined) return
-      const startedAt = earliestStart ? earliestStart - maxDuration : undefined
-      // A requested record may have been measured at any time.
+      const earliestEnd = number === undefined ? 0 : recordRequester.onRecord(number)
+      if (earliestEnd === undefined) return
+      const startedAt = earliestEnd ? earliestEnd - maxDuration : undefined
+      // A record that is sent on request may be an old one.
       const askedAt = device.isSilent ? Date.now() : listeningSince
       const times = findMeasurementTimes(session.deviceId, {
         message: bytes,

@@ -25,12 +25,12 @@ export function parseTemperature(bytes: Uint8Array): ParsedReading<{ value: numb
 
 const KG_PER_POUND = 0.45359237
 const CM_PER_INCH = 2.54
-const WEIGHING_FAILED = 0xffff
+const WEIGHING_FAILED_CODE = 0xffff
 
 export function parseWeight(bytes: Uint8Array): ParsedReading<{ weight: number; high?: number }> {
   const [flags = 0] = bytes
   const rawWeight = readUint16(bytes, 1)
-  if (!rawWeight || rawWeight === WEIGHING_FAILED) return undefined
+  if (!rawWeight || rawWeight === WEIGHING_FAILED_CODE) return undefined
   const isImperial = flags & 1
   const weight = keepInRange(isImperial ? rawWeight * 0.01 * KG_PER_POUND : rawWeight * 0.005, 1, 300)
   if (!weight) return undefined
@@ -54,10 +54,10 @@ export function parseGlucose(bytes: Uint8Array): ParsedReading<{ value: number }
   const [flags = 0] = bytes
   const baseTime = readDateTime(bytes, 3)
   let at = 10
-  let minutes = 0
+  let offsetMinutes = 0
   if (flags & 1) {
     const offset = readUint16(bytes, at) ?? 0
-    minutes = offset < 0x8000 ? offset : offset - 0x10000
+    offsetMinutes = offset < 0x8000 ? offset : offset - 0x10000
     at += 2
   }
   // The byte after the concentration must exist, too: it tells blood from control solution.
@@ -65,11 +65,15 @@ export function parseGlucose(bytes: Uint8Array): ParsedReading<{ value: number }
   const concentration = flags & 2 && isComplete ? readShortFloat(bytes, at) : undefined
   if (!concentration || concentration < 0) return undefined
   const isMolar = flags & 4
-  const sample = (bytes[at + 2] ?? 0) & 0x0f
+  const sampleType = (bytes[at + 2] ?? 0) & 0x0f
   const status = flags & 8 ? (readUint16(bytes, at + 3) ?? 0) : 0
-  if (sample === CONTROL_SOLUTION_CODE || status & FAILURE_FLAGS) return undefined
+  if (sampleType === CONTROL_SOLUTION_CODE || status & FAILURE_FLAGS) return undefined
   const millimolarValue = isMolar ? concentration * 1_000 : (concentration * 100_000) / MG_DL_PER_MMOL_L
   const value = keepInRange(round(millimolarValue, 1), 0.1, 60)
   if (!value) return undefined
-  return { clock: baseTime && baseTime + minutes * 60_000, number: readUint16(bytes, 1), values: { value } }
+  return {
+    clock: baseTime && baseTime + offsetMinutes * 60_000,
+    number: readUint16(bytes, 1),
+    values: { value },
+  }
 }

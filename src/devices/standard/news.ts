@@ -1,4 +1,4 @@
-/** Requests the last record from devices that send nothing by themselves, and detects new ones. */
+/** Requests the last record from devices that send nothing by themselves, and detects new records. */
 
 /** After this time without a reply, the next request is allowed. */
 const REPLY_TIMEOUT_MS = 30_000
@@ -16,8 +16,8 @@ export function createRecordRequester(ask: () => Promise<void>) {
     },
     /**
      * Returns the earliest time at which the record can have been measured, independent of the device's clock: it is
-     * newer than the previous record, so it followed the request for that one. Returns 0 if that time is unknown, and
-     * undefined if the record isn't new.
+     * newer than the previous record, so it was measured after that one was requested. Returns 0 if that time is
+     * unknown, and undefined if the record isn't new.
      */
     onRecord(number: number): number | undefined {
       const previousRecord = lastRecord

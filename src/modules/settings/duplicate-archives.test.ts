@@ -68,10 +68,13 @@ it.each([
   [false, {}, refusedTest, '不能上传', '未上传'],
   [false, { uploadStatus: '上传失败', reason: '居民已迁出' }, undefined, '不能上传', '上传失败'],
   [false, {}, undefined, '建议清理', '未上传'],
-])('describes an archive: selected to keep %s, %o', (isKeeper, columns, test, markTag, displayStatusText) => {
-  const mark = buildProfileDuplicateRowMark({ ...archiveRow, ...columns }, isKeeper, test)
-  expect(mark).toMatchObject({ markTag, displayStatusText })
-})
+])(
+  'describes an archive (selected to be kept: %s) with the columns %o',
+  (isKeeper, columns, test, markTag, displayStatusText) => {
+    const mark = buildProfileDuplicateRowMark({ ...archiveRow, ...columns }, isKeeper, test)
+    expect(mark).toMatchObject({ markTag, displayStatusText })
+  },
+)
 
 const countUploads = () => device.requests.filter(({ url }) => url.includes('uploadBaseInfo')).length
 
@@ -117,7 +120,7 @@ it('marks no archives if the server can’t be reached', async () => {
 it.each([
   ['an archive to delete', 1],
   ['the archive to keep', 2],
-])('deletes nothing after a change to %s', async (_what, changed) => {
+])('deletes nothing after a change to %s', async (_what, changedId) => {
   await addArchive(1, firstIdNumber)
   await addArchive(2, firstIdNumber, { itemId: '5' })
   device.feedback.answers.push(true)
@@ -126,8 +129,8 @@ it.each([
     () => {},
   )
   await scan()
-  await editRow('profile', changed, { data: JSON.stringify({ certNumId: firstIdNumber, phoneNum: '1' }) })
+  await editRow('profile', changedId, { data: JSON.stringify({ certNumId: firstIdNumber, phoneNum: '1' }) })
   await offerCleanup()
   expect(await readRemainingIds()).toEqual([1, 2])
-  expect(groups.value[0]!.rows.find(({ id }) => id === changed)!.data).toContain('phoneNum')
+  expect(groups.value[0]!.rows.find(({ id }) => id === changedId)!.data).toContain('phoneNum')
 })

@@ -1,6 +1,6 @@
 /**
- * Finds and deletes duplicate archives of a resident. The server keeps only one of them, so the others can't be
- * uploaded.
+ * Finds and deletes duplicate archives of residents. The server keeps one archive of each resident, so the others can't
+ * be uploaded.
  */
 import { isBlank } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
@@ -101,7 +101,7 @@ export interface ProfileDuplicateRowMark {
 }
 
 export const ARCHIVE_EXISTS_MESSAGE = '后台已有该证号的档案'
-const WILL_RETURN_MESSAGE = '后台仍有该档案，本地清理后下次同步可能重新出现；彻底去重需在后台平台删除'
+const MAY_RETURN_MESSAGE = '后台仍有该档案，本地清理后下次同步可能重新出现；彻底去重需在后台平台删除'
 
 export function buildProfileDuplicateRowMark(
   row: ProfileRow,
@@ -122,7 +122,7 @@ export function buildProfileDuplicateRowMark(
     return isServerLinkedProfileRow(row)
       ? createMark('保留 · 已上传后台', 'ok')
       : createMark('保留 · 建议上传', 'blue')
-  if (isServerLinkedProfileRow(row)) return createMark('建议清理', 'warn', WILL_RETURN_MESSAGE)
+  if (isServerLinkedProfileRow(row)) return createMark('建议清理', 'warn', MAY_RETURN_MESSAGE)
   if (test?.state === 'not-uploadable')
     return createMark('不能上传', 'danger', test.reasonText || ARCHIVE_EXISTS_MESSAGE)
   if (row.uploadStatus === '上传失败' && row.reason) return createMark('不能上传', 'danger', row.reason)

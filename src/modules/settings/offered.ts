@@ -1,4 +1,4 @@
-/** Selects the settings that the page shows. The server can hide them, and show those that few installations need. */
+/** Selects the settings that the page shows. The server can hide settings, and show those that are hidden by default. */
 import { isRecord } from '@/common/values'
 import {
   getSettingDefinition,

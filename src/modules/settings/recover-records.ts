@@ -1,4 +1,4 @@
-/** Recovers records from the journal: all possible ones, or those that were missing at the start. */
+/** Recovers records from the journal, at the doctor's request or because some were missing at the start. */
 
 import { errorText } from '@/common/errors'
 import { withLoadingMask } from '@/common/waiting'

@@ -19,17 +19,20 @@ it.each([
       appOptionConfig: [{ key: 'catAssessmentQuestionnaire', value: { title: 'CAT' } }],
     }),
   ],
-  ['empty', '', expect.objectContaining({ followPhoto: false, uploadDrugCategory: true })],
-  ['not JSON, and reports that', '<html>', expect.stringContaining('没有改变')],
-])('reads server settings that are %s', async (_what, paramValue, expected) => {
-  vi.spyOn(console, 'error').mockReturnValue()
-  installTestPlatform(async () => ({
-    status: 200,
-    data: { code: 200, data: [{ paramKey: 'appSetting', paramValue }] },
-  }))
-  setActivePinia(createPinia())
-  invalidateBigDataCache()
-  setCachedConfig('sysWebUrl', 'https://server.example')
-  setCachedConfig('setOptions', { followPhoto: false, uploadDrugCategory: true })
-  expect(await fetchSettings()).toEqual(expected)
-})
+  ['an empty text', '', expect.objectContaining({ followPhoto: false, uploadDrugCategory: true })],
+  ['a page instead of JSON', '<html>', expect.stringContaining('没有改变')],
+])(
+  'returns the merged settings, or an error message, if the server sends %s',
+  async (_what, paramValue, expected) => {
+    vi.spyOn(console, 'error').mockReturnValue()
+    installTestPlatform(async () => ({
+      status: 200,
+      data: { code: 200, data: [{ paramKey: 'appSetting', paramValue }] },
+    }))
+    setActivePinia(createPinia())
+    invalidateBigDataCache()
+    setCachedConfig('sysWebUrl', 'https://server.example')
+    setCachedConfig('setOptions', { followPhoto: false, uploadDrugCategory: true })
+    expect(await fetchSettings()).toEqual(expected)
+  },
+)

@@ -14,13 +14,14 @@ export const addGlucoseSettings = (options: SetOptions): SetOptions => ({
 })
 
 /**
- * Returns the stored settings with the server's changes, or an error message. Returns undefined if the request failed,
- * because it has already shown a message.
+ * Returns the stored settings with the server's changes, or an error message. Returns undefined if the request failed
+ * and has already shown a message.
  */
 export async function fetchSettings(): Promise<SetOptions | string | undefined> {
-  const list = await getParamsList<unknown[]>({})
-  if (!Array.isArray(list)) return undefined
-  const getParameter = (name: string) => toRecords(list).find(({ paramKey }) => paramKey === name)?.paramValue
+  const parameters = await getParamsList<unknown[]>({})
+  if (!Array.isArray(parameters)) return undefined
+  const getParameter = (name: string) =>
+    toRecords(parameters).find(({ paramKey }) => paramKey === name)?.paramValue
   const appSetting = getParameter('appSetting')
   if (appSetting === undefined) return '随访后台未设置app设置'
   const parsedSetting = isBlank(appSetting) ? {} : safeParse<unknown>(appSetting, null)

@@ -43,7 +43,7 @@ export function useDuplicateArchives(isShown: () => boolean, close: () => void) 
       .filter(({ rows, keeperId }) => rows.some((row) => row.id === keeperId && isOnServer(row)))
       .flatMap(({ rows }) => rows.filter((row) => !isOnServer(row))).length
     const isRestorable = unrestorableCount < surplusRows.length
-    const content = [
+    const paragraphs = [
       `将保留 ${keptRows.length} 组各 1 份，清理其余 ${surplusRows.length} 份${isRestorable ? '（软删除，可从「恢复已删数据」找回）' : ''}。`,
       unrestorableCount &&
         `⚠️ 其中 ${unrestorableCount} 份只在本机，而后台已有同证号的档案：清理后不能找回，请先核对内容。`,
@@ -54,7 +54,7 @@ export function useDuplicateArchives(isShown: () => boolean, close: () => void) 
     ]
     const isConfirmed = await platform.feedback.ask({
       title: '确认清理重复档案',
-      content: content.filter(Boolean).join('\n\n'),
+      content: paragraphs.filter(Boolean).join('\n\n'),
       confirm: '确认清理',
       cancel: '再看看',
       destroys: true,

@@ -45,13 +45,14 @@ export function useUploadTest(groups: Ref<ProfileDuplicateGroup[]>) {
   }
 
   /**
-   * Returns false if the server can't be reached or its reply is unclear, because that says nothing about the archive.
+   * Uploads one archive to see whether the server accepts it. Returns false if the server can't be reached or its reply
+   * is unclear, because that says nothing about the archive.
    */
   async function testArchive(group: ProfileDuplicateGroup, index: number): Promise<boolean> {
     const { id } = group.rows[index]!
     testStates.set(id, { state: 'testing', reasonText: '' })
     const outcome = await uploadRecords('profile', [{ id }], { deviceId: false, silent: true })
-    // The upload has changed the row.
+    // Reads the row again, because the upload has changed it.
     const row = await readProfileRow(id)
     if (row) group.rows[index] = row
     if (outcome.isOffline || outcome.isInDoubt) {
