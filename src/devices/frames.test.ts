@@ -84,7 +84,7 @@ describe('oximeter', () => {
     ['02 62 48 00', undefined],
     ['01 61 4b', { spo2: 97, pr: 75, pi: null }],
     ['01 61 ff ff', { spo2: 97, pr: null, pi: null }],
-  ])('parses the data %s', (hex, reading) => {
+  ])('parses the frame data %s', (hex, reading) => {
     expect(parseOximeterValues(parseHex(hex))).toEqual(reading)
   })
 

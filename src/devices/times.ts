@@ -106,7 +106,7 @@ function updateReceivedTime(key: string): number {
   return previousTime
 }
 
-/** Returns undefined if the reading was received before. */
+/** Returns when the reading was measured, or undefined if it was received before. */
 export function findMeasurementTimes(
   deviceId: string,
   { message, clock, askedAt, maxDuration, startedAt, isNumbered }: ReadingContext,

@@ -15,8 +15,6 @@
  * when a reading was measured, because devices may send it late or twice.
  */
 
-/* ---- bound devices ----------------------------------------------------------------------------------- */
-
 /** Codes of the device types, stored in the list of bound devices and contained in readings. */
 export type DeviceType =
   | 'PULSE-OXIMETER'
@@ -52,8 +50,6 @@ export interface FoundDeviceRow {
   /** The name that the device reports, or an empty text. */
   broadcastName: string
 }
-
-/* ---- connection -------------------------------------------------------------------------------------- */
 
 export type ConnectionStatus =
   'unbound' | 'connected' | 'connecting' | 'searching' | 'reconnecting' | 'disconnected'
@@ -125,8 +121,6 @@ export interface DeviceDriver {
   /** Reads the battery level into the state. */
   refreshBattery(): Promise<void>
 }
-
-/* ---- readings ---------------------------------------------------------------------------------------- */
 
 interface PressureValues {
   /** Systolic and diastolic pressure in whole mmHg, even if the device is set to kPa. */
@@ -200,8 +194,7 @@ export type DeviceReading<Type extends ReadingType = ReadingType> = {
   }
 }[Type]
 
-/* ---- blood-pressure monitor -------------------------------------------------------------------------- */
-
+/** What the blood-pressure monitor "YUWELL-BPM" is doing. */
 export interface BpDeviceInfo {
   deviceId: string
   name: string
@@ -232,9 +225,7 @@ export interface BloodPressureDriver extends DeviceDriver {
   pullHistory(): Promise<void>
 }
 
-/* ---- pulse oximeter ---------------------------------------------------------------------------------- */
-
-/** The last reading, with null for values that weren't measured. */
+/** The last reading of the pulse oximeter, with null for values that weren't measured. */
 export interface OximeterRealtime {
   spo2: number | null
   pr: number | null
@@ -249,8 +240,6 @@ export interface OximeterRealtime {
 export interface OximeterDriver extends DeviceDriver {
   getRealtime(): OximeterRealtime
 }
-
-/* ---- spirometer -------------------------------------------------------------------------------------- */
 
 export interface DataQuality {
   /** 0 to 100. */

@@ -91,8 +91,6 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     },
   })
 
-  /* ---- measurement state ---- */
-
   function getRunningState(now: number): BpDeviceInfo['runningState'] {
     if (progress.timeoutAt > now && progress.cmdState !== 'pending') return 'measuring'
     if (progress.failedAt + FAILURE_DISPLAY_MS > now) return 'failed'
@@ -151,8 +149,6 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
       failedAt: Date.now(),
       timeoutAt: 0,
     })
-
-  /* ---- messages from the monitor ---- */
 
   const findRunningMeasurement = ({ deviceId }: Session) =>
     runningMeasurement?.session.deviceId === deviceId ? runningMeasurement : undefined
@@ -275,8 +271,6 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     if (session.isOpen() && progress.lastMeasureAt === lastMeasureAt)
       await requestRecords(ALL_RECORDS_REQUEST)
   }
-
-  /* ---- commands to the monitor ---- */
 
   async function requestRecords(request: readonly number[]): Promise<void> {
     if (!recordsCharacteristic) throw new Error('血压计未连接，或不能读取历史记录')

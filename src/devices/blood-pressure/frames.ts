@@ -46,7 +46,7 @@ export function parsePressureFrame(bytes: Uint8Array): PressureFrame | undefined
   const clock = hasFlag(1) ? (readField(1, 7, (start) => readDateTime(bytes, start)) ?? 0) : undefined
   const pulse = readField(2, 2, (start) => keepPlausiblePulse(readRounded(start)))
   readField(3, 1, () => undefined)
-  const status = readField(4, 2, (start) => readUint16(bytes, start)) ?? 0
+  const statusFlags = readField(4, 2, (start) => readUint16(bytes, start)) ?? 0
 
   return {
     systolic: readPressure(1),
@@ -54,7 +54,7 @@ export function parsePressureFrame(bytes: Uint8Array): PressureFrame | undefined
     meanArterial: readPressure(5),
     pulse,
     clock,
-    issues: ISSUE_TEXTS.filter(([bit]) => status & (1 << bit)).map(([, text]) => text),
+    issues: ISSUE_TEXTS.filter(([bit]) => statusFlags & (1 << bit)).map(([, text]) => text),
   }
 }
 

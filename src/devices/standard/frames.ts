@@ -64,12 +64,14 @@ export function parseGlucose(bytes: Uint8Array): ParsedReading<{ value: number }
   const isComplete = bytes.length >= at + (flags & 8 ? 5 : 3)
   const concentration = flags & 2 && isComplete ? readShortFloat(bytes, at) : undefined
   if (!concentration || concentration < 0) return undefined
-  const isMolar = flags & 4
+  const isInMolesPerLitre = flags & 4
   const sampleType = (bytes[at + 2] ?? 0) & 0x0f
-  const status = flags & 8 ? (readUint16(bytes, at + 3) ?? 0) : 0
-  if (sampleType === CONTROL_SOLUTION_CODE || status & FAILURE_FLAGS) return undefined
-  const millimolarValue = isMolar ? concentration * 1_000 : (concentration * 100_000) / MG_DL_PER_MMOL_L
-  const value = keepInRange(round(millimolarValue, 1), 0.1, 60)
+  const statusFlags = flags & 8 ? (readUint16(bytes, at + 3) ?? 0) : 0
+  if (sampleType === CONTROL_SOLUTION_CODE || statusFlags & FAILURE_FLAGS) return undefined
+  const mmolPerLitre = isInMolesPerLitre
+    ? concentration * 1_000
+    : (concentration * 100_000) / MG_DL_PER_MMOL_L
+  const value = keepInRange(round(mmolPerLitre, 1), 0.1, 60)
   if (!value) return undefined
   return {
     clock: baseTime && baseTime + offsetMinutes * 60_000,

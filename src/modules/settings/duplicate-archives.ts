@@ -24,7 +24,7 @@ export interface ProfileRow {
 
 export interface ProfileDuplicateGroup {
   normalizedCertNumId: string
-  /** Latest change first. */
+  /** Sorted by their last change, the latest first. */
   rows: ProfileRow[]
   keeperId: number
 }

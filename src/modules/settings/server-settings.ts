@@ -32,10 +32,10 @@ export async function fetchSettings(): Promise<SetOptions | string | undefined> 
     diabetesVisit: { ...getSetOptions().diabetesVisit, ...toSettingsRecord(serverSettings.diabetesVisit) },
   }
   const optionConfig = serverSettings.appOptionConfig ?? safeParse(getParameter('appOptionConfig'))
-  const configEntries = parseOptionConfig(optionConfig)
-  if (!Object.keys(configEntries).length) return addGlucoseSettings(options)
+  const parsedOptionConfig = parseOptionConfig(optionConfig)
+  if (!Object.keys(parsedOptionConfig).length) return addGlucoseSettings(options)
   applyAppOptionConfigValueOverrides(options, optionConfig)
-  const autoSavePhotos = toSettingsRecord(configEntries.followPhoto?.autoSaveLocal).value
+  const autoSavePhotos = toSettingsRecord(parsedOptionConfig.followPhoto?.autoSaveLocal).value
   if (autoSavePhotos !== undefined) options.followPhotoAutoSaveLocal = autoSavePhotos === true
   return addGlucoseSettings({ ...options, appOptionConfig: optionConfig })
 }

@@ -37,7 +37,7 @@ export function useDuplicateArchives(isShown: () => boolean, close: () => void) 
     const keptRows = groups.value.flatMap(({ rows, keeperId }) => rows.filter(({ id }) => id === keeperId))
     const surplusRows = groups.value.flatMap(({ rows, keeperId }) => rows.filter(({ id }) => id !== keeperId))
     const returningCount = surplusRows.filter(isOnServer).length
-    const waitingCount = keptRows.filter((row) => !isOnServer(row)).length
+    const unsentCount = keptRows.filter((row) => !isOnServer(row)).length
     // If the server's archive is kept, those that exist only on this device can't be restored later.
     const unrestorableCount = groups.value
       .filter(({ rows, keeperId }) => rows.some((row) => row.id === keeperId && isOnServer(row)))
@@ -49,8 +49,8 @@ export function useDuplicateArchives(isShown: () => boolean, close: () => void) 
         `⚠️ 其中 ${unrestorableCount} 份只在本机，而后台已有同证号的档案：清理后不能找回，请先核对内容。`,
       returningCount &&
         `⚠️ 其中 ${returningCount} 份已上传后台：本地清理后，下次登录同步可能会从后台重新同步回来；彻底去重需在后台平台删除对应档案。`,
-      waitingCount &&
-        `建议：保留的档案中有 ${waitingCount} 份尚未上传，清理后请在个人档案列表中点「一键上传」。`,
+      unsentCount &&
+        `建议：保留的档案中有 ${unsentCount} 份尚未上传，清理后请在个人档案列表中点「一键上传」。`,
     ]
     const isConfirmed = await platform.feedback.ask({
       title: '确认清理重复档案',
