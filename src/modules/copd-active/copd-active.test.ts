@@ -40,7 +40,7 @@ it.each<[what: string, stored: FormRecord, form: FormRecord, storedAgain: FormRe
   ],
   ['a hospital stay of 0 days is none', { hospDay: '0' }, { isHosp: '2' }, { hospDay: '' }],
   [
-    'a resident can be lost without a reason',
+    'no reason is needed if the resident wasn’t reached',
     { isLost: '1', noVisitReason: '' },
     { isLost: '1' },
     { isLost: '1' },
@@ -86,7 +86,7 @@ function openForm(values: FormRecord) {
   return { form, isRequired }
 }
 
-it('doesn’t require a visit class for a lost resident, but keeps a stored one', () => {
+it('doesn’t require a visit class if the resident wasn’t reached, but keeps a stored one', () => {
   const { form, isRequired } = openForm({ isLost: '1' })
   expect(omitInapplicableValues(form, { ...form.record }).visitEvaluate).toBe('1')
   form.fill({ visitEvaluate: '' })
@@ -99,7 +99,7 @@ it('doesn’t require a visit class for a lost resident, but keeps a stored one'
   expect(omitInapplicableValues(form, recordWhenMet).visitEvaluate).toBe('')
 })
 
-it('saves no copied signs for a lost resident', async () => {
+it('saves no copied physical signs if the resident wasn’t reached', async () => {
   installTestPlatform()
   await prepareDatabase()
   const context = { settings: {}, signBookData: {}, userInfo: {} }
@@ -120,7 +120,7 @@ it('saves no copied signs for a lost resident', async () => {
   expect(savedVisit.record).toMatchObject({ kczg: '', symptomsDesc: '夜间咳嗽' })
 })
 
-it('clears the default answers while the resident is marked as lost', () => {
+it('clears the default answers while the resident is marked as not reached', () => {
   const { form } = openForm({})
   const { field } = findField(form.definition, 'isLost')!
   form.set(field, 'isLost', '1', 'change')

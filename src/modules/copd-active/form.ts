@@ -68,10 +68,10 @@ export const createEmptyDetails = (record: FormRecord): FormRecord =>
     ),
   )
 
-const clearDetailsOf = (key: keyof typeof DETAIL_KEYS): FieldHandler =>
+const clearDetailsWhileNo = (key: keyof typeof DETAIL_KEYS): FieldHandler =>
   clearFieldsWhile({ key, is: NO_CODE }, ...DETAIL_KEYS[key])
 
-/** Questions that are answered with "no" by default. */
+/** Questions that are answered with "no" by default, but not if the resident wasn't reached. */
 const DEFAULT_NO_KEYS = ['managerVisit', 'isHosp', 'condWorsenCheck', 'isNewComorbidity'] satisfies VisitKey[]
 
 /** Clears the default answers if the resident wasn't reached, and fills them in again if that is corrected. */
@@ -100,7 +100,7 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           key: 'isLost',
           ...EVENT_OPTIONS,
           options: () => yesNoList,
-          on: { change: combineHandlers([updateDefaultAnswers, clearDetailsOf('isLost')]) },
+          on: { change: combineHandlers([updateDefaultAnswers, clearDetailsWhileNo('isLost')]) },
         },
         {
           kind: 'text',
@@ -123,7 +123,7 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           key: 'isHosp',
           ...EVENT_OPTIONS,
           options: () => yesNoList,
-          on: { change: clearDetailsOf('isHosp') },
+          on: { change: clearDetailsWhileNo('isHosp') },
         },
         {
           kind: 'number',
@@ -180,7 +180,7 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           ...EVENT_OPTIONS,
           options: () => yesNoList,
           wide: true,
-          on: { change: clearDetailsOf('condWorsenCheck') },
+          on: { change: clearDetailsWhileNo('condWorsenCheck') },
         },
         {
           kind: 'choices',
@@ -198,7 +198,7 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           ...EVENT_OPTIONS,
           options: () => yesNoList,
           wide: true,
-          on: { change: clearDetailsOf('isNewComorbidity') },
+          on: { change: clearDetailsWhileNo('isNewComorbidity') },
         },
         {
           kind: 'choices',

@@ -16,7 +16,7 @@ import {
   YES_CODE,
 } from './options'
 
-/** The keys of a drug in most kinds of visits, and in active COPD visits. */
+/** The keys of a drug: in most kinds of visits, and in active COPD visits. */
 const DRUG_KEYS = [
   ['drugName', 'drugNames'],
   ['drugFreq', 'everyDayTime'],
@@ -29,7 +29,7 @@ const createDrugConverter = (keys: readonly KeyMapping[]) => (rows: unknown) =>
     ? rows.map((row: FormRecord) => mapRecord(row, keys, { isEmpty: isEmptyFor.conversion }))
     : undefined
 
-/** Other kinds of visits can't store that a value wasn't measurable. */
+/** Most other kinds of visits can't store that a value wasn't measurable. */
 const omitNotApplicable = (value: unknown) => (value === NOT_APPLICABLE_TEXT ? undefined : value)
 
 export const copdActiveImport: ImportMapping = {

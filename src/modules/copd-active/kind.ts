@@ -32,7 +32,7 @@ export const copdActiveVisit: VisitKind = {
     fromVisit: ['residentName', ['sp', 'oxygenSaturation'], ['flupDocId', 'manaDoctorId']],
   },
   noConversionMessage: '居民没有高血压或糖尿病，无法转换',
-  /** Passes on only these values, because other kinds of visits have different codes and reasons. */
+  /** Omits all other values, because their codes can mean something else in other kinds of visits. */
   prepareForConversion: ({ visitWay, residentName, certNumId, specPopClass, followupDate, ...visit }) => ({
     ...{ residentName, certNumId, specPopClass, followupDate },
     ...{ flupDoc: visit.flupDoc, flupDocId: visit.flupDocId, heartRate: visit.heartRate, sp: visit.sp },

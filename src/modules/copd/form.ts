@@ -79,7 +79,7 @@ export const blankVisit = {
     'photo',
   ),
   dietaryList: [],
-  // Tell the server which examinations this form requires.
+  // The server receives these flags. The application doesn't use them.
   lungFunctionRequired: true,
   oxygenSaturationRequired: false,
 }
@@ -132,6 +132,7 @@ const createMeasurementFields = (
   }),
 ]
 
+/** Creates a multiple choice, and a text field that is only shown while "其他" is selected. */
 const createMultipleChoiceFields = (
   label: string,
   [key, otherKey]: readonly [VisitKey, VisitKey],
@@ -370,7 +371,7 @@ export const copdForm: FormDefinition<VisitKey> = {
       ],
     },
     {
-      // Hidden, because the paper form doesn't have these fields. A glucose meter fills in their values.
+      // Hidden, because the paper form doesn't have these fields. A glucose meter fills in the fasting glucose.
       title: '检查',
       show: { any: [] },
       nature: 'measured',

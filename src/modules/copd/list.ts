@@ -13,7 +13,8 @@ const commonConfig = createVisitListConfig({
   name: 'copd',
   uploads: 'all',
   filterStorageKey: 'copd_follow_filters',
-  // With "create", the visit doesn't count as the first one: the resident isn't known yet, and may have earlier visits.
+  // With `type=create`, the first save creates no special archive: the resident is only entered on the page, and may
+  // have earlier visits.
   opens: { copdDiagnose: `${copdArchive.page}?type=create`, copdVisit: `${copd.page}?type=create` },
 })
 

@@ -14,37 +14,43 @@ type SpirometerValues = Pick<
 const omitBlankValues = (values: FormRecord): FormRecord =>
   Object.fromEntries(Object.entries(values).filter(([, value]) => !isBlank(value)))
 
-/** Returns FEV1/FVC in whole percent. Some devices send an impossible percentage, which is ignored. */
+/** Returns FEV1/FVC in percent. Some devices send an impossible percentage, which is ignored. */
 function getFev1Ratio({ fev1Fvc, fev1FvcPercent }: SpirometerValues): number | null {
   if (fev1Fvc !== null) return Math.round(100 * fev1Fvc)
   return fev1FvcPercent !== null && fev1FvcPercent <= 100 ? fev1FvcPercent : null
 }
 
-const KEYS_BEFORE_DRUG = ['fev1', 'fvc1', 'fev1Fvc', 'fev1Yjz', 'pefYjz']
-const KEYS_AFTER_DRUG = ['szhFev1', 'szhFev1Fvc', 'szhFev1Yjz']
+const TEST_KEYS_BEFORE_DRUG = ['fev1', 'fvc1', 'fev1Fvc', 'fev1Yjz', 'pefYjz']
+const TEST_KEYS_AFTER_DRUG = ['szhFev1', 'szhFev1Fvc', 'szhFev1Yjz']
 
 /** Whole numbers avoid rounding errors: 1.2 must be exactly 0.2 more than 1.0. */
 const toMicrolitres = (litres: unknown) => Math.round(Number(litres) * 1_000_000)
 
-const MIN_INCREASE = toMicrolitres(0.2)
+const MIN_INCREASE_MICROLITRES = toMicrolitres(0.2)
 const MIN_INCREASE_PERCENT = 12
 
-/** Returns whether the drug widens the airways: FEV1 must rise by 0.2 L and by 12 %. Undefined without both values. */
+/**
+ * Assesses whether the drug widens the airways: FEV1 must rise by at least 0.2 L and 12 %. Returns undefined if a value
+ * is missing.
+ */
 export function assessBronchodilation({ fev1, szhFev1 }: FormRecord): string | undefined {
-  const [before, after] = [toMicrolitres(fev1), toMicrolitres(szhFev1)]
-  if (!before || !after) return undefined
-  const increase = after - before
-  return increase >= MIN_INCREASE && increase * 100 >= before * MIN_INCREASE_PERCENT
+  const [volumeBefore, volumeAfter] = [toMicrolitres(fev1), toMicrolitres(szhFev1)]
+  if (!volumeBefore || !volumeAfter) return undefined
+  const increase = volumeAfter - volumeBefore
+  return increase >= MIN_INCREASE_MICROLITRES && increase * 100 >= volumeBefore * MIN_INCREASE_PERCENT
     ? POSITIVE_CODE
     : NEGATIVE_CODE
 }
 
 const FEV1_KEYS = ['fev1', 'szhFev1']
 
-/** A value from today isn't compared with one from an earlier visit. */
+/** Returns false if one value is from today, and the other from an earlier visit. */
 const hasComparableValues = ({ origins }: Form) => origins.fev1?.day === origins.szhFev1?.day
 
-/** Updates the result when a value changes. While a value is missing, the doctor can select the result. */
+/**
+ * Updates the result of the bronchodilation test when FEV1 changes. Clears a result that can't be calculated any more,
+ * unless the doctor selected it.
+ */
 export const updateBronchodilationResult = withUndo(['zqgjg'], FEV1_KEYS, (form, _value, before) => {
   const [zqgjg, formerResult] = hasComparableValues(form)
     ? [form.record, before ?? {}].map(assessBronchodilation)
@@ -56,11 +62,12 @@ export const updateBronchodilationResult = withUndo(['zqgjg'], FEV1_KEYS, (form,
     form.fill({ zqgjg: '' })
 })
 
-/** Returns false for values that were copied from an earlier visit. */
-const isFromToday = (form: Form, key: string) =>
+/** An origin with a day means that the value was copied from an earlier visit. */
+const isFromThisVisit = (form: Form, key: string) =>
   !isBlank(form.record[key]) && form.origins[key]?.day === undefined
 
-export const hasTestBeforeDrug = (form: Form) => KEYS_BEFORE_DRUG.some((key) => isFromToday(form, key))
+export const hasTestBeforeDrug = (form: Form) =>
+  TEST_KEYS_BEFORE_DRUG.some((key) => isFromThisVisit(form, key))
 
 export const hasLungTestValues = (record: SpirometerValues) =>
   [record.fev1, record.fvc, getFev1Ratio(record), record.fev1Percent, record.pefPercent].some(
@@ -71,11 +78,11 @@ export const hasLungTestValues = (record: SpirometerValues) =>
 export function toLungFunctionValues(form: Form, record: SpirometerValues, isAfterDrug: boolean): FormRecord {
   const { fev1, fvc, fev1Percent, pefPercent } = record
   const fev1Ratio = getFev1Ratio(record)
-  const keys = isAfterDrug ? KEYS_AFTER_DRUG : KEYS_BEFORE_DRUG
+  const keys = isAfterDrug ? TEST_KEYS_AFTER_DRUG : TEST_KEYS_BEFORE_DRUG
   const values = isAfterDrug
     ? [fev1, fev1Ratio, fev1Percent]
     : [fev1, fvc, fev1Ratio, fev1Percent, pefPercent]
-  const outdatedKeys = isAfterDrug ? [] : KEYS_AFTER_DRUG.filter((key) => !isFromToday(form, key))
+  const outdatedKeys = isAfterDrug ? [] : TEST_KEYS_AFTER_DRUG.filter((key) => !isFromThisVisit(form, key))
   return Object.fromEntries([
     ...outdatedKeys.map((key) => [key, '']),
     // Clears the former result, because the new test may not give one.
@@ -84,7 +91,7 @@ export function toLungFunctionValues(form: Form, record: SpirometerValues, isAft
   ])
 }
 
-/** The spirometer's panel also shows vital signs, which the doctor can fill in with the test. */
+/** Returns the vital signs that the spirometer's panel shows beside the test. */
 export function toVitalSigns({
   respiratoryFrequency,
   spO2,

@@ -1,6 +1,6 @@
 import { DISEASES, type RecordKind } from '@/records/record-kind'
 
-const list = '/pages/demo/followList/copd-followList'
+const LIST_PAGE = '/pages/demo/followList/copd-followList'
 
 export const copd = {
   name: '慢阻肺随访',
@@ -10,10 +10,10 @@ export const copd = {
   disease: DISEASES.copd,
   page: '/pages/demo/fang/copdVisit',
   showPage: () => import('./page.vue'),
-  list,
+  list: LIST_PAGE,
   showList: () => import('./list'),
   buttons: 'follow-05-02',
-  allowedWith: list,
+  allowedWith: LIST_PAGE,
   menu: 'followUps',
   menus: { followUps: { type: '9', name: '慢阻肺列表' } },
   way: { key: 'copd-followup', find: async () => (await import('@/visits/way')).visitRoute },

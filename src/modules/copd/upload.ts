@@ -34,13 +34,13 @@ const toServerFood = ({ foodName, frequency, amount, unit, description }: Stored
   description,
 })
 
-/** For this kind of visit, the server expects a list of IDs, or nothing if no drug was removed. */
+/** Returns the IDs of removed drugs as the server expects them for COPD: as a list, or undefined if there are none. */
 function splitRemovedDrugIds({ removeMedicineRecordIds: ids }: StoredRecord): StoredRecord {
   const idList = (Array.isArray(ids) ? ids : String(ids ?? '').split(',')).filter(Boolean)
   return { removeMedicineRecordIds: idList.length ? idList : undefined }
 }
 
-/** Adds the keys that only this kind of visit has on the server. */
+/** Converts the visit to the format that the server expects for COPD. */
 function mapCopdFollowUpUploadData(visit: StoredRecord): StoredRecord {
   const item = {
     ...visit,

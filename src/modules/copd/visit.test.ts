@@ -68,7 +68,7 @@ it.each([
   expect(copyEarlierVisit(copdVisit, context, earlierVisit, '2026-06-01').record).toMatchObject({ checkDate })
 })
 
-it('copies the referral method with its date, but no hospital stay or drug change', () => {
+it('copies the referral method and side effects, but no hospital stay or drug change', () => {
   const eventValues = { acute: '2', ywbgyy: '5', ywbgyy_other: '停药', reasonRef: '血压高', isRef: '1' }
   const record = { ...eventValues, reasonWay: '2', hxyyblfy: '4' }
   const context = { settings: {}, signBookData: {}, userInfo: {} }

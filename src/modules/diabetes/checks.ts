@@ -51,7 +51,7 @@ export function getDiabetesVisitRules(form: Form): ValidationRules {
     ...omitHiddenFieldRules(form, {
       ...COMMON_VISIT_RULES,
       ...DIABETES_VISIT_RULES,
-      // The doctor chooses which of the two values is required. By default it is the first.
+      // The doctor can choose which of the two values is required. By default, it is the fasting glucose.
       fasBdGluMg: String(record.fasBdGluMgRequired) !== 'false' && required('空腹血糖值不能为空'),
       posBdGluMg: String(record.posBdGluMgRequired) === 'true' && required('餐后血糖值不能为空'),
       medicineNot: isMedicationIntermittent && required('不规律服药原因不能为空'),

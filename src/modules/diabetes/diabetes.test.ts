@@ -24,7 +24,7 @@ it.each([
   [104, 50, undefined],
   ['', 50, undefined],
   [170, '不适用', undefined],
-])('calculates for %s cm and %s kg a target of %s g staple food', (height, weight, grams) => {
+])('calculates the staple food target for %s cm and %s kg: %s g', (height, weight, grams) => {
   expect(calculateStapleFoodTarget(height, weight)).toBe(grams)
 })
 
@@ -46,7 +46,7 @@ it.each<[key: string, value: string, settings: FormRecord, result: FormRecord]>(
   ['fasBdGluMgRequired', 'false', {}, { fasBdGluMgRequired: false, posBdGluMgRequired: true }],
   ['posBdGluMgRequired', 'true', {}, { fasBdGluMgRequired: true, posBdGluMgRequired: true }],
 ])(
-  'updates the class and the required values after %s was set to "%s"',
+  'updates the visit class and which glucose values are required, after %s was set to "%s"',
   (key, value, settings, expectedValues) => {
     expect(enterValue({ followupClass: '2', fasBdGluMgRequired: true }, settings, key, value)).toMatchObject(
       expectedValues,
@@ -73,7 +73,7 @@ it.each([
   },
 )
 
-it('dates the weight of an edited earlierVisit visit to the day of that visit', () => {
+it('dates the weight of an edited earlier visit to the day of that visit', () => {
   const record = { certNumId: 'A', weight: '65', followupDate: '2024-05-01' }
   saveBodyMeasurements({ record, origins: {} })
   expect(diabetesVisit.readRecentMeasurements?.('A')?.day).toBe('2024-05-01')

@@ -40,7 +40,7 @@ export const blankVisit = {
 
 type VisitKey = keyof typeof blankVisit
 
-/** Updates the visit class after the fasting glucose has changed. */
+/** Sets the visit class in the form, according to the fasting glucose. */
 export const getFollowupClass = (form: Form): void =>
   updateVisitClass(form, ['fasBdGluMg'], classifyByGlucose)
 
@@ -49,22 +49,24 @@ const setBodyMassIndex = createBodyMassIndexHandler({
   targtWeight: 'targtBodMasIndx',
 })
 
-const REQUIRED_VALUE = 'true'
+const REQUIRED_CODE = 'true'
 const getRequirementOptions = () => [
-  { text: '必填', value: REQUIRED_VALUE },
+  { text: '必填', value: REQUIRED_CODE },
   { text: '选填', value: 'false' },
 ]
 
 /** Keeps at least one of the two glucose values required. The record stores the choice as a boolean. */
 const createRequirementHandler = (key: VisitKey, otherKey: VisitKey): FieldHandler =>
   combineHandlers([
-    (form, value) => form.fill({ [key]: value === REQUIRED_VALUE }),
+    (form, value) => form.fill({ [key]: value === REQUIRED_CODE }),
     withUndo([otherKey], [key], (form, value) => {
-      if (value !== REQUIRED_VALUE) form.fill({ [otherKey]: true })
+      if (value !== REQUIRED_CODE) form.fill({ [otherKey]: true })
     }),
   ])
 
 const ADVERSE_REACTION_CODE = '2'
+
+/** Met if a setting lets the doctor choose which glucose value is required. */
 const requirementChoiceCondition: FormCondition<never> = { setting: 'velmoraFollowup' }
 
 const insulinFields = (
@@ -171,7 +173,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
           unit: 'mmol/L',
           nature: 'measured',
           anew: true,
-          marked: { key: 'posBdGluMgRequired', is: REQUIRED_VALUE },
+          marked: { key: 'posBdGluMgRequired', is: REQUIRED_CODE },
         },
         {
           kind: 'choice',

@@ -6,7 +6,7 @@ import {
   mapToSameKeys,
 } from '@/visits/history-import/place'
 
-/** Maps the keys that all kinds of visits share to those of diabetes visits. */
+/** Maps the values that all kinds of visits share to the keys of diabetes visits. */
 export const diabetesImport: ImportMapping = {
   ...mapToSameKeys('followupDate', 'visitEffect', 'nextFlupDate', 'checkDate', 'photo'),
   ...mapToSameKeys('height', 'dorPedisArteryPuls', 'psychAdjst', 'compliBeh', 'otherCheck', 'other'),

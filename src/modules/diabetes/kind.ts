@@ -12,7 +12,7 @@ import { blankVisit, diabetesForm, getFollowupClass } from './form'
 
 const COPD_VISIT_TYPE = String(getVisitRecordKind('copd').type)
 
-/** Visits and special archives use different codes until both lists come from the server's dictionary. */
+/** Visits and special archives use different codes for the type, until the server's dictionary replaces both lists. */
 const toArchiveDiabetesType = (code: unknown) =>
   translateCodes(code, partten.sfCaseList, partten.sfTypeCaseList) || code
 

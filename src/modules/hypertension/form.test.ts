@@ -32,9 +32,9 @@ it.each([
   [ID_NUMBER_AGE_50, '200', '85', {}, ''],
   [ID_NUMBER_AGE_50, '200', '', { value: true, systolicPress: '' }, ''],
 ])(
-  'determines the visit class of %s with %s/%s by the limits %j',
-  (certNumId, systolicPress, diastolicPress, followupClass, expectedClass) => {
-    const form = openForm({ certNumId, diastolicPress, followupClass: '' }, { followupClass })
+  'determines the visit class of the resident %s with %s/%s by the limits %j',
+  (certNumId, systolicPress, diastolicPress, limits, expectedClass) => {
+    const form = openForm({ certNumId, diastolicPress, followupClass: '' }, { followupClass: limits })
     form.set(form.fieldOf('systolicPress'), 'systolicPress', systolicPress, 'input')
     expect(form.record.followupClass).toBe(expectedClass)
   },
@@ -58,7 +58,7 @@ it.each([
   ['2', '1'],
   ['4', '4'],
 ])(
-  'changes the visit class from %s to %s when the resident turns out to be elderly',
+  'updates the visit class when the resident turns out to be elderly, unless the doctor selected it: %s → %s',
   async (classBefore, classAfter) => {
     const form = openForm(
       { systolicPress: '145', diastolicPress: '85', followupClass: classBefore },
@@ -123,16 +123,19 @@ it.each([
   ['2', { isAutoAddVisit: '0' }, '2024-04-30'],
   ['2', { isAutoAddVisit: 'true' }, '2024-02-13'],
   ['1', { isAutoAddVisit: true }, '2024-04-30'],
-])('sets the next date of a visit of class %s with %j to %s', (followupClass, settings, expectedDate) => {
-  const form = openForm({ followupClass }, settings)
-  form.set(form.fieldOf('followupDate'), 'followupDate', '2024-01-31', 'change')
-  expect(form.record.nextFlupDate).toBe(expectedDate)
-})
+])(
+  'sets the next date of a visit of class %s with the settings %j to %s',
+  (followupClass, settings, expectedDate) => {
+    const form = openForm({ followupClass }, settings)
+    form.set(form.fieldOf('followupDate'), 'followupDate', '2024-01-31', 'change')
+    expect(form.record.nextFlupDate).toBe(expectedDate)
+  },
+)
 
 it.each([
   [{ weight: '70', height: '175', bodyMassIndex: '' }, '22.86'],
   [{ weight: '70', height: '', bodyMassIndex: '23' }, '23'],
-])('calculates the body mass index of %j', (record, expectedIndex) => {
+])('calculates the body mass index only if the height is known: %j', (record, expectedIndex) => {
   const form = openForm(record)
   form.blur(form.fieldOf('weight'), record.weight)
   expect(form.record.bodyMassIndex).toBe(expectedIndex)

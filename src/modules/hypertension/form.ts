@@ -26,11 +26,14 @@ export type VisitKey =
 
 const BLOOD_PRESSURE_KEYS = ['systolicPress', 'diastolicPress'] as const
 
-/** The class limits depend on the age. While the ID number is being typed, the last known age counts. */
+/**
+ * Returns whether the class limits for elderly residents apply. While the ID number is being typed, the last known age
+ * counts.
+ */
 const isResidentElderly = ({ record, state }: Form): boolean =>
   isRightIdCardLength(toText(record.certNumId)) ? isElderly(record) : state.isOld === true
 
-/** Updates the visit class after the blood pressure has changed. */
+/** Sets the visit class in the form, according to the blood pressure. */
 export const getFollowupClass = (form: Form): void =>
   updateVisitClass(form, BLOOD_PRESSURE_KEYS, (visit, settings) =>
     classifyByPressure(visit, settings, isResidentElderly(form)),

@@ -6,7 +6,7 @@ import {
   mapToSameKeys,
 } from '@/visits/history-import/place'
 
-/** Maps the keys that all kinds of visits share to those of hypertension visits. */
+/** Maps the values that all kinds of visits share to the keys of hypertension visits. */
 export const hypertensionImport: ImportMapping = {
   ...mapToSameKeys('followupDate', 'visitEffect', 'nextFlupDate', 'checkDate', 'photo'),
   ...mapToSameKeys(
@@ -38,7 +38,7 @@ export const hypertensionImport: ImportMapping = {
   targetExerciseDuration: 'targetTrainMinute',
   saltIntake: 'sltIntake',
   symptoms: mapCodedValue('hyptensSymptoms', 'sfZzList'),
-  // Visits of other kinds use this key for other signs.
+  // In other kinds of visits, `other` holds a finding instead of a symptom.
   symptomsOther: 'other',
   auxiliaryExam: 'auxiExam',
   drugList: 'hyptensFollowUpCurdrugstatList',

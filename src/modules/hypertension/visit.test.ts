@@ -288,7 +288,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     },
   )
 
-  it('merges the drugs for both diseases when a visit is converted, without drugs that the other visit stopped', async () => {
+  it('merges the drugs for both diseases into a converted visit, except for a drug that was stopped', async () => {
     useAppStore().toSetOptions({ syncDrugstat: true })
     const createDrugs = (list: string, ...names: string[]) => ({
       [list]: names.map((drugName) => ({ drugName })),
@@ -529,7 +529,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
   it.each([
     ['updates a date that was copied with it', '胸片', '2024-01-05', TODAYS_DATES.followupDate],
     ['keeps a date that the doctor entered', '胸片', '2024-01-20', '2024-01-20'],
-    ['keeps an entered date that an earlier finding has, too', '眼底出血', '2024-01-05', '2024-01-05'],
+    ['keeps an entered date that equals the earlier one', '眼底出血', '2024-01-05', '2024-01-05'],
   ])('replaces a finding, and %s', async (_, otherSigns, checkDate, expectedDate) => {
     const earlierFinding = { otherSigns: '胸片', checkDate: '2024-01-05', followupDate: '2024-02-03' }
     await addVisit(3, { ...latestVisit, ...earlierFinding })
@@ -778,7 +778,6 @@ describe('editing a stored visit', () => {
     await addVisit(4, { ...latestVisit, ...finding, checkDate: '2024-01-05', followupDate: '2024-02-03' })
     useAppStore().signBookData = { hosNameCode: 'U1' }
     const { form, save } = await openPage({ type: 'edit', id: 3 })
-    // Imported from an earlier visit.
     const importedValues = {
       auxiExam: '眼底出血',
       hyptensFollowUpCurdrugstatList: [{ drugName: '阿司匹林' }],
@@ -885,7 +884,7 @@ describe('editing a stored visit', () => {
     ['after asking about typed values', { rate: '99' }, 'new', 1, '55'],
     ['unless the doctor cancels', { rate: '99' }, 'cancel', 1, '70'],
   ])(
-    'starts a copied visit again for another resident, %s',
+    'restarts a copied visit for another resident, %s',
     async (_, typedValues, answer, questionCount, expectedWeight) => {
       await addVisit(2, { ...ZHANG, weight: '55', followupDate: '2024-01-05' })
       const visit = await openPage({ type: 'create', id: 1 })
@@ -935,7 +934,7 @@ describe('editing a stored visit', () => {
     ] as const) {
       record.systolicPress = systolicPress
       await history.view(2)
-      // The button “保存后退出” does the same.
+      // Saves the visit like the button “保存后退出”.
       await findPageGuard({ key: 1 })?.save()
       expect(feedback.toasts.at(-1)).toBe(message)
       const recordsById = Object.fromEntries((await readRows()).map(({ id, form }) => [id, form]))

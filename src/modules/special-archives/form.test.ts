@@ -8,7 +8,7 @@ import { saveSpecialArchive } from './save'
 
 const LI = { residentName: '李秀英', certNumId: '11010519491231002X', infoNum: 'L1' }
 
-it.each<[typed: string, text: string, left: FormRecord]>([
+it.each<[key: string, text: string, expected: FormRecord]>([
   ['certNumId', '110119197003150158', { residentName: '', certNumId: '110119197003150158', infoNum: '' }],
   ['residentName', '李秀', { residentName: '李秀', certNumId: '', infoNum: '' }],
 ])(

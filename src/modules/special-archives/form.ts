@@ -55,7 +55,7 @@ const createResidentFields = (
     },
   }))
 
-const createAuthorCard = (doctorKey: string, secondDoctorKey?: string): Card => ({
+const createCreationInfoCard = (doctorKey: string, secondDoctorKey?: string): Card => ({
   title: '建档信息',
   fields: [
     { kind: 'date', label: '建档日期', key: 'documentDate' },
@@ -122,7 +122,7 @@ export const hypertensionArchiveForm: SpecialArchiveForm = {
           },
         ],
       },
-      createAuthorCard('respDocId', 'respDoc'),
+      createCreationInfoCard('respDocId', 'respDoc'),
     ],
   },
 }
@@ -158,7 +158,7 @@ export const diabetesArchiveForm: SpecialArchiveForm = {
           { kind: 'text', label: '确诊时症状', key: 'diabatesSymptomsOther' },
         ],
       },
-      createAuthorCard('manaDoctorId'),
+      createCreationInfoCard('manaDoctorId'),
     ],
   },
 }

@@ -46,7 +46,7 @@ function createArchiveListConfig(
   const { page, storedAs, disease, name: title } = recordKinds[name]
 
   /** Deletes the archive for good. Other records are only marked as deleted. */
-  async function deleteArchive(row: SpecialArchiveRow): Promise<void> {
+  async function confirmAndDeleteArchive(row: SpecialArchiveRow): Promise<void> {
     const question = { title: '警告', content: getDeletionQuestion(row, title), destroys: true }
     if (!(await platform.feedback.ask(question))) return
     deleteSpecialArchive(storedAs, toText(row.certNumId))
@@ -78,7 +78,7 @@ function createArchiveListConfig(
         handleEdit: ({ certNumId }) =>
           $goLevel2(page, toText(certNumId), 'navigateTo', { mode: 'info', type: 'edit', certNumId }),
       }),
-      handleDel: deleteArchive,
+      handleDel: confirmAndDeleteArchive,
     },
     ticks: {},
     upload: (rows, inputter) => uploadRecords(name, rows, { inputter }),
@@ -86,6 +86,7 @@ function createArchiveListConfig(
   }
 }
 
+/** Has the shape of a module with a default export, which `showList` expects. */
 export const hypertensionArchiveList = {
   default: createListPage(createArchiveListConfig('hypertensionArchive')),
 }

@@ -1,4 +1,4 @@
-/** The special archives: each resident can have one for each disease, beside the visits. */
+/** The special archives: a resident can have one for each disease, in addition to the visits. */
 import { DISEASES, type RecordKind } from '@/records/record-kind'
 
 export const hypertensionArchive = {

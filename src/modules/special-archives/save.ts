@@ -11,7 +11,7 @@ import { UserFacingError } from '@/records/refusal'
 import { mergeEdit, type RecordEdit, type SavedRecord } from '@/records/store-record'
 import type { SpecialArchiveForm } from './form'
 
-/** Stores the archive even if nothing was changed, because only archives in this list are uploaded. */
+/** Stores even an unchanged archive, because only archives in the stored list are uploaded. */
 export function saveSpecialArchive(
   { kind, notesCreation }: SpecialArchiveForm,
   edit: RecordEdit,

@@ -7,9 +7,9 @@ import { parseRecord, type StoredRecord } from '@/records/stored'
 import { getResidentKey } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
-const getInstitution = () => getSignBookData().hosNameCode ?? ''
+const getInstitutionCode = () => getSignBookData().hosNameCode ?? ''
 
-/** A new archive contains an empty row for a drug. It isn't sent until the doctor fills it in. */
+/** Returns false for the empty drug row that a new archive contains. */
 const isFilledRow = (row: unknown) => !isRecord(row) || hasAnyValue(row)
 
 const omitEmptyRows = (archive: StoredRecord): StoredRecord =>
@@ -34,8 +34,8 @@ export const hypertensionArchiveUpload: UploadKind = {
   toItem: (archive) => ({
     ...omitEmptyRows(archive),
     hyptensFirsVisDiaList: [],
-    managerOrg: getInstitution(),
-    // Archives that were created by a first visit have the doctor only in `respDocId`.
+    managerOrg: getInstitutionCode(),
+    // `respDoc` is empty until a doctor is selected on the archive's page.
     manaDoctorId: archive.respDoc || archive.respDocId,
   }),
 }
@@ -44,7 +44,7 @@ export const diabetesArchiveUpload: UploadKind = {
   ...commonUpload,
   send: uploadTnbFirsVis,
   list: 'diabatesFirsVisList',
-  toItem: (archive) => ({ ...omitEmptyRows(archive), orgId: getInstitution() }),
+  toItem: (archive) => ({ ...omitEmptyRows(archive), orgId: getInstitutionCode() }),
 }
 
 const REGIONAL_TEXT_KEYS = [
@@ -68,12 +68,12 @@ const REGIONAL_TEXT_KEYS = [
 
 const toItemWithInstitution = (archive: StoredRecord): StoredRecord => ({
   ...omitEmptyRows(archive),
-  orgId: getInstitution(),
+  orgId: getInstitutionCode(),
 })
 
 /**
- * Adds the keys that the region's server reads. Also sends all other values, because the device deletes accepted
- * archives.
+ * Returns the archive in the regional server's format. All other values are sent as well, because the device deletes
+ * accepted archives.
  */
 const mapDunarisCopdProfileUploadData = (archive: StoredRecord): StoredRecord => ({
   ...toItemWithInstitution(archive),
@@ -86,13 +86,15 @@ const mapDunarisCopdProfileUploadData = (archive: StoredRecord): StoredRecord =>
   symptom: archive.dateOfFirstVisit || '',
 })
 
-/** The format of all other servers: the complete archive, which some entries store as text in `data`. */
+/**
+ * Returns the archive in the format of all other servers. Some entries contain the complete archive as text in `data`.
+ */
 function toGeneralItem(archive: StoredRecord): StoredRecord {
   const fullArchive = omitEmptyRows(parseRecord(archive.data) ?? archive)
   return {
     ...fullArchive,
     hyptensFirsVisDiaList: [],
-    managerOrg: getInstitution() || fullArchive.managerOrg,
+    managerOrg: getInstitutionCode() || fullArchive.managerOrg,
     manaDoctorId: archive.respDoc || fullArchive.manaDoctorId,
   }
 }
@@ -100,7 +102,7 @@ function toGeneralItem(archive: StoredRecord): StoredRecord {
 const isRegionalArchive = ({ version }: StoredRecord) =>
   String(version).toLowerCase() === blankRegionalCopdArchive.version
 
-/** All archives of a request need the same format: the region's if one of them was written on the region's page. */
+/** All archives of a request have the same format: the regional one, if any of them was saved by `SpecialArchivePage`. */
 export const copdArchiveUpload: UploadKind = {
   ...commonUpload,
   list: 'archives',

@@ -15,7 +15,7 @@ it.each([
   expect(findBand(defaultQuestionnaire.bands, total)?.text).toBe(description)
 })
 
-it('adds up numeric and text answers, and returns no total until all are answered', () => {
+it('adds up numeric and text answers, and returns no total until all questions are answered', () => {
   const record = { cat1: '1', cat2: 2, cat3: '', cat4: null, cat6: 0, cat7: '3' }
   expect(sumScores(defaultQuestionnaire.questions, record)).toBe(6)
   expect(sumScoresIfComplete(defaultQuestionnaire.questions, record)).toBeUndefined()

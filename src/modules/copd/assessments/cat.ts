@@ -17,7 +17,7 @@ interface ServerQuestionnaire {
   scoreRange?: unknown
 }
 
-interface ServerLevel {
+interface ServerScoreRange {
   /** Such as "11-20". */
   range: string
   description: string
@@ -110,7 +110,7 @@ function isValidQuestionnaire(questionnaire: unknown): questionnaire is ServerQu
   return true
 }
 
-function toScoreMeaning({ range, description: text, severity, color }: ServerLevel) {
+function toScoreMeaning({ range, description: text, severity, color }: ServerScoreRange) {
   const [from = Number.NaN, to = Number.NaN] = String(range).split('-').map(Number)
   return { from, to, text, severity, color }
 }
@@ -129,6 +129,6 @@ export function createCatQuestionnaire(settings: SetOptions): Questionnaire {
     questions: questions.map(({ leftDescription, rightDescription, scoreOptions }, index) =>
       createQuestion(index + 1, leftDescription, rightDescription, scoreOptions),
     ),
-    bands: toRecords<ServerLevel>(isRecord(scoreRange) && scoreRange.levels).map(toScoreMeaning),
+    bands: toRecords<ServerScoreRange>(isRecord(scoreRange) && scoreRange.levels).map(toScoreMeaning),
   }
 }

@@ -8,7 +8,7 @@ interface Grade {
   description: string
 }
 
-interface Interpretation extends Grade {
+interface ScoreInterpretation extends Grade {
   severity: string
 }
 
@@ -18,7 +18,7 @@ const createScale = (
   title: string,
   footer: string,
   grades: readonly Grade[],
-  interpretations: readonly Interpretation[],
+  interpretations: readonly ScoreInterpretation[],
 ): Questionnaire => ({
   title,
   footer,
@@ -39,6 +39,7 @@ const createScale = (
   })),
 })
 
+/** Each grade's description, its severity, and when the breathlessness occurs. */
 // biome-ignore format: a table reads best with a line for each grade
 const DEFAULT_GRADES = [
   ['除剧烈运动外，不会出现呼吸困难', '无呼吸困难', '仅在剧烈运动时出现'],
@@ -63,6 +64,8 @@ export function createMmrcScale({ mMRCDyspneaScale: serverScale }: SetOptions): 
     console.warn('mMRC config missing question, using default')
     return DEFAULT_SCALE
   }
-  const levels = toRecords<Interpretation>(isRecord(scoreInterpretation) && scoreInterpretation.levels)
-  return createScale(toText(pageTitle), toText(footerTitle), grades, levels)
+  const interpretations = toRecords<ScoreInterpretation>(
+    isRecord(scoreInterpretation) && scoreInterpretation.levels,
+  )
+  return createScale(toText(pageTitle), toText(footerTitle), grades, interpretations)
 }
