@@ -1,6 +1,6 @@
 import dayjs from 'dayjs'
 import { expect, openApp, phone, test } from './support/app'
-import { expectToast, field, findRow, slowDownDatabase, tapSave, topPage } from './support/page'
+import { expectToast, field, rowWith, slowDownDatabase, tapSave, topPage } from './support/page'
 import { fetchServerRecords } from './support/sample'
 
 test.use(phone)
@@ -128,7 +128,7 @@ test('asks before it saves a check-up without a resident or changes an old one',
   const listButton = page.getByRole('button', { name: '体检列表' })
   async function editAfterMonths(months: number) {
     await page.clock.setSystemTime(dayjs().add(months, 'month').toDate())
-    await findRow(page, '77').getByRole('button', { name: /^编辑/ }).tap()
+    await rowWith(page, '77').getByRole('button', { name: /^编辑/ }).tap()
     await expect(topPage(page).getByText(checkupTitle, { exact: true })).toBeVisible()
     await field(page, '脉率').getByRole('textbox').fill(`7${months}`)
     await tapSave(page)
@@ -136,13 +136,13 @@ test('asks before it saves a check-up without a resident or changes an old one',
   await listButton.tap()
   // Two months later the application doesn't ask, because laboratory results can come late.
   await editAfterMonths(2)
-  await expect(findRow(page, '77')).toBeVisible()
+  await expect(rowWith(page, '77')).toBeVisible()
   await editAfterMonths(4)
   await page
     .getByRole('dialog', { name: `这是${checkupTitle}` })
     .getByRole('button', { name: '仍要保存' })
     .tap()
-  await expect(findRow(page, '77')).toBeVisible()
+  await expect(rowWith(page, '77')).toBeVisible()
 })
 
 test('keeps a typed ID number when a name is looked up late or belongs to several residents', async ({
@@ -176,14 +176,14 @@ test('keeps a typed ID number when a name is looked up late or belongs to severa
   await expect(page.getByRole('option')).not.toHaveCount(0)
   await nameInput.fill(idNumber)
   // Begins to wait before the key press, because the suggestions appear only briefly.
-  const suggestionShown = field(page, '身份证号码').getByRole('option').first().waitFor()
+  const suggestionPromise = field(page, '身份证号码').getByRole('option').first().waitFor()
   await nameInput.press('Tab')
-  await suggestionShown
+  await suggestionPromise
   await expect(idNumberInput).toHaveValue(idNumber)
   await expect(page.getByRole('option')).toHaveCount(0)
 })
 
-test('stores common answers but no measured values in a template, and replaces one template with another', async ({
+test('stores common answers but no measured values in a template, and replaces its answers with those of another one', async ({
   page,
 }) => {
   await openApp(page)

@@ -16,32 +16,33 @@ test('asks about households for which the server returns fewer members', async (
   await openApp(page)
   await runSync(page, sample, dataKinds)
 
-  const firstPage = (await fetchServerRecords<Household>(sample, 'family')).slice(0, 100)
-  const [keptHousehold, replacedHousehold] = firstPage.filter(
+  const returnedHouseholds = (await fetchServerRecords<Household>(sample, 'family')).slice(0, 100)
+  const [keptHousehold, replacedHousehold] = returnedHouseholds.filter(
     ({ familyMemberList }) => familyMemberList.length > 1,
   ) as [Household, Household]
   const removedNames = [keptHousehold, replacedHousehold].map(
     ({ familyMemberList }) => familyMemberList.pop()?.residentName,
   )
-  const body = { code: 200, data: firstPage }
+  const body = { code: 200, data: returnedHouseholds }
   await injectFaults(sample, { path: 'famContractFormData', page: 1, answer: 'reply', body })
   await runSync(page, sample, dataKinds)
 
-  const popup = page.getByRole('dialog', { name: '数据差异需要您确认' })
-  const questionAbout = ({ headCertNum }: Household) => popup.getByRole('region', { name: headCertNum })
+  const conflictPopup = page.getByRole('dialog', { name: '数据差异需要您确认' })
+  const questionAbout = ({ headCertNum }: Household) =>
+    conflictPopup.getByRole('region', { name: headCertNum })
   await expect(questionAbout(keptHousehold)).toContainText(`服务器缺少：${removedNames[0]}。`)
   await page.goBack()
-  await expect(popup).toBeVisible()
+  await expect(conflictPopup).toBeVisible()
   await questionAbout(replacedHousehold)
     .getByRole('radio', { name: `移除：${removedNames[1]}` })
     .tap()
-  await popup.getByRole('button', { name: '确认' }).tap()
+  await conflictPopup.getByRole('button', { name: '确认' }).tap()
   await expect(page.getByText('1条采用服务器数据，1条保留本机待重新上传')).toBeVisible()
-  await expect(popup).toBeHidden()
+  await expect(conflictPopup).toBeHidden()
 
   // The next synchronisation doesn't ask again.
   await runSync(page, sample, dataKinds)
-  await expect(popup).toBeHidden()
+  await expect(conflictPopup).toBeHidden()
 
   const households = await readDatabase(
     page,

@@ -1,10 +1,10 @@
 import { expect, phone, type SampleServer, test } from './support/app'
-import { openList, search } from './support/lists'
-import { field, findRow, tapSave, topPage } from './support/page'
+import { openList, searchList } from './support/lists'
+import { field, rowWith, tapSave, topPage } from './support/page'
 import { fetchServerRecords } from './support/sample'
 
 /** Returns the ID number of a resident who was born 73 years ago. */
-async function findElderlyResident(sample: SampleServer): Promise<string> {
+async function findElderlyIdNumber(sample: SampleServer): Promise<string> {
   const birthYear = String(new Date().getFullYear() - 73)
   const archives = await fetchServerRecords<{ certNumId: string }>(sample, 'archive')
   return archives.find(({ certNumId }) => certNumId.startsWith(birthYear, 6))!.certNumId
@@ -19,7 +19,7 @@ for (const [device, options] of Object.entries({ phone, tablet: {} })) {
       sample,
     }) => {
       test.slow()
-      const certNumId = await findElderlyResident(sample)
+      const certNumId = await findElderlyIdNumber(sample)
       const questions = topPage(page).locator('li')
       const answerQuestion = (question: number, score: number) =>
         questions
@@ -27,12 +27,12 @@ for (const [device, options] of Object.entries({ phone, tablet: {} })) {
           .getByRole('radio')
           .nth(score - 1)
           .tap()
-      const row = findRow(page, certNumId)
+      const row = rowWith(page, certNumId)
 
       await test.step('open a new questionnaire for an elderly resident', async () => {
         await openList(page, '个人档案')
-        await search(page, certNumId)
-        await findRow(page, certNumId).getByRole('button', { name: '更多操作' }).tap()
+        await searchList(page, certNumId)
+        await rowWith(page, certNumId).getByRole('button', { name: '更多操作' }).tap()
         await page.getByRole('menuitem', { name: '检查' }).tap()
         await page.getByRole('button', { name: '去中医药' }).tap()
         await expect(field(page, '身份证号码').getByRole('combobox')).toHaveValue(certNumId)

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './support/app'
 import { bluetooth, emulateDevice, openListForMeasuring } from './support/bluetooth'
-import { field, findRow, topPage } from './support/page'
+import { field, rowWith, topPage } from './support/page'
 import { fetchServerRecords } from './support/sample'
 
 test.use(bluetooth)
@@ -85,9 +85,9 @@ test('records active visits with an oximeter, even two of one resident on the sa
     await topPage(page).getByRole('radio', { name: '常规随访' }).tap()
     await expect(page).toHaveTitle(/^新建慢阻肺随访/)
     await page.getByRole('button', { name: '返回列表' }).tap()
-    const unsavedDialog = page.getByRole('dialog', { name: '有未保存的修改' })
-    await expect(unsavedDialog).toContainText(`${firstResident}的主动随访还没有保存`)
-    await unsavedDialog.getByRole('button', { name: '去保存' }).tap()
+    const unsavedChangesDialog = page.getByRole('dialog', { name: '有未保存的修改' })
+    await expect(unsavedChangesDialog).toContainText(`${firstResident}的主动随访还没有保存`)
+    await unsavedChangesDialog.getByRole('button', { name: '去保存' }).tap()
     await expect(field(page, '住院天数').getByRole('textbox')).toHaveValue('7')
   })
 
@@ -95,14 +95,14 @@ test('records active visits with an oximeter, even two of one resident on the sa
     await button(page, '保存').tap()
     await expect(field(page, '此次随访分类')).toContainText('请选择随访分类')
     let isMeasuring = true
-    const measurement = (async () => {
+    const measuringPromise = (async () => {
       for (let saturation = 90; isMeasuring; saturation = 184 - saturation) {
         await oximeter.report(SERVICE_UUID, READING_UUID, [0, saturation, 0, 72, 0]).catch(() => {})
       }
     })()
     await finishVisit(page)
     isMeasuring = false
-    await measurement
+    await measuringPromise
   })
 
   const secondResident = await test.step('record a visit of the second resident', async () => {
@@ -112,14 +112,14 @@ test('records active visits with an oximeter, even two of one resident on the sa
   })
 
   await test.step('record another visit of the first resident, with the same drug', async () => {
-    await findRow(page, firstResident).getByRole('button', { name: '新建' }).tap()
+    await rowWith(page, firstResident).getByRole('button', { name: '新建' }).tap()
     await expect(topPage(page).getByRole('region', { name: '药品 1' })).toBeVisible()
     await expect(oxygenField.getByRole('textbox')).toHaveValue('')
     // The next visit doesn't repeat the hospital stay.
     await expect(field(page, '住院情况(含急诊留观)').getByRole('radio', { name: '否' })).toBeChecked()
     await finishVisit(page)
     await button(page, '查看历史').tap()
-    await expect(findRow(page, firstResident)).toHaveCount(2)
+    await expect(rowWith(page, firstResident)).toHaveCount(2)
   })
 
   await test.step('upload all three visits', async () => {
@@ -127,7 +127,7 @@ test('records active visits with an oximeter, even two of one resident on the sa
       await row.setChecked(true)
     await button(page, '批量上传').tap()
     await expect(topPage(page).getByText('已上传', { exact: true })).toHaveCount(3)
-    await expect(findRow(page, secondResident)).toContainText('已上传')
+    await expect(rowWith(page, secondResident)).toContainText('已上传')
     const uploadedVisits = await fetchServerRecords<{ hospDay: string }>(sample, 'copdActive')
     expect(uploadedVisits.toSorted((a, b) => Number(b.hospDay) - Number(a.hospDay))).toMatchObject([
       {

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './support/app'
 import { openList } from './support/lists'
-import { field, findRow, topPage } from './support/page'
+import { field, rowWith, topPage } from './support/page'
 import { fetchServerRecords } from './support/sample'
 
 const button = (page: Page, name: string) => topPage(page).getByRole('button', { name })
@@ -23,20 +23,20 @@ test('creates, corrects and uploads special archives for COPD', async ({ page, s
   await field(page, '家族史(父亲)').getByRole('checkbox', { name: '其他' }).tap()
   await field(page, '其他家族史(父亲)').getByRole('textbox').fill('尘肺')
   await button(page, '保存').tap()
-  await expect(findRow(page, firstResident)).toContainText('未上传')
+  await expect(rowWith(page, firstResident)).toContainText('未上传')
 
   await button(page, '慢阻肺建档').tap()
   const secondResident = await selectResident(page, '李')
   await button(page, '保存').tap()
-  await expect(findRow(page, secondResident)).toContainText('未上传')
+  await expect(rowWith(page, secondResident)).toContainText('未上传')
 
-  await findRow(page, firstResident).getByRole('button', { name: '编辑' }).tap()
+  await rowWith(page, firstResident).getByRole('button', { name: '编辑' }).tap()
   await expect(field(page, '其他家族史(父亲)').getByRole('textbox')).toHaveValue('尘肺')
   await field(page, '确诊单位').getByRole('textbox').fill('县人民医院')
   await button(page, '保存').tap()
   await page.getByRole('button', { name: '返回列表' }).tap()
 
-  for (const name of [firstResident, secondResident]) await findRow(page, name).getByRole('checkbox').tap()
+  for (const name of [firstResident, secondResident]) await rowWith(page, name).getByRole('checkbox').tap()
   await button(page, '批量上传').tap()
   await expect(topPage(page)).toContainText('共 0 份专档')
   expect(await fetchServerRecords(sample, 'copdArchive')).toMatchObject([

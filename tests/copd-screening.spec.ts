@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './support/app'
 import { openList } from './support/lists'
-import { findRow, topPage } from './support/page'
+import { rowWith, topPage } from './support/page'
 import { fetchServerRecords } from './support/sample'
 
 const field = (page: Page, name: string | RegExp) => topPage(page).getByRole('group', { name })
@@ -46,25 +46,25 @@ test('screens two residents for COPD, and uploads the questionnaires', async ({ 
   await expect(answerOption(page, 3, '<18.5')).toBeChecked()
   await expect(topPage(page)).toContainText('建议进一步检查')
   await button(page, '保存').tap()
-  await expect(findRow(page, firstResident)).toContainText('18分')
+  await expect(rowWith(page, firstResident)).toContainText('18分')
 
   await button(page, '新建筛查问卷').tap()
   const secondResident = await selectResident(page, '王')
   await answerOption(page, 4, '是').tap()
   await button(page, '保存').tap()
-  await expect(findRow(page, secondResident)).toContainText('未上传')
+  await expect(rowWith(page, secondResident)).toContainText('未上传')
 
-  await findRow(page, firstResident).getByRole('button', { name: '编辑' }).tap()
+  await rowWith(page, firstResident).getByRole('button', { name: '编辑' }).tap()
   await expect(input(page, 'BMI')).toHaveValue('17.3')
   await answerOption(page, 4, '否').tap()
   await answerOption(page, 7, '是').tap()
   await button(page, '保存').tap()
-  await expect(findRow(page, firstResident)).toContainText('21分')
+  await expect(rowWith(page, firstResident)).toContainText('21分')
 
-  for (const name of [firstResident, secondResident]) await findRow(page, name).getByRole('checkbox').tap()
+  for (const name of [firstResident, secondResident]) await rowWith(page, name).getByRole('checkbox').tap()
   await button(page, '批量上传').tap()
   for (const name of [firstResident, secondResident])
-    await expect(findRow(page, name)).toContainText('已上传')
+    await expect(rowWith(page, name)).toContainText('已上传')
   expect(await fetchServerRecords(sample, 'copdScreening')).toMatchObject([
     { question1: '11', question2: '', question3: '7', question4: '0', question7: '3', bmi: '17.3' },
     { question4: '5' },

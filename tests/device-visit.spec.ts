@@ -2,14 +2,14 @@ import type { Page } from '@playwright/test'
 import { formatTime } from '../src/common/dates'
 import { expect, openApp, test } from './support/app'
 import { bluetooth, emulateDevice, openListForMeasuring } from './support/bluetooth'
-import { expectToast, field, idNumberIn, topPage } from './support/page'
+import { expectToast, field, readIdNumber, topPage } from './support/page'
 
 test.use(bluetooth)
 
 const PRESSURE_SERVICE_UUID = '00001810-0000-1000-8000-00805f9b34fb'
 const PRESSURE_READING_UUID = '00002a35-0000-1000-8000-00805f9b34fb'
 
-/** Binds the emulated device with the popup that the header opens on every page. */
+/** Binds the emulated device in the popup that the header's menu opens. */
 async function bindDevice(page: Page, name: string): Promise<void> {
   await page.getByRole('button', { name: '更多操作', exact: true }).tap()
   await page.getByRole('menuitem', { name: '蓝牙设备' }).tap()
@@ -40,7 +40,7 @@ test('fills a visit with readings of a blood pressure monitor, and reconnects af
   const systolicInput = pressureField.getByRole('textbox').first()
   const diastolicInput = pressureField.getByRole('textbox').last()
   const connectedButton = topPage(page).getByRole('button', { name: '血压计 已连接', exact: true })
-  const visitClass = field(page, '此次随访分类')
+  const visitClassField = field(page, '此次随访分类')
 
   await test.step('bind the monitor, and open a visit', async () => {
     await bindDevice(page, '鱼跃血压计')
@@ -94,11 +94,11 @@ test('fills a visit with readings of a blood pressure monitor, and reconnects af
   })
 
   await test.step('update the visit class after a reading', async () => {
-    await expect(visitClass.getByRole('radio', { name: '控制满意' })).toBeChecked()
+    await expect(visitClassField.getByRole('radio', { name: '控制满意' })).toBeChecked()
     await page.clock.fastForward(10_000)
     await monitor.report(PRESSURE_SERVICE_UUID, PRESSURE_READING_UUID, [4, 182, 0, 112, 0, 130, 0, 71, 0])
     await expect(systolicInput).toHaveValue('182')
-    await expect(visitClass.getByRole('radio', { name: '控制不满意' })).toBeChecked()
+    await expect(visitClassField.getByRole('radio', { name: '控制不满意' })).toBeChecked()
   })
 })
 
@@ -147,7 +147,7 @@ test('shows a reading beside the field if its measurement may have begun with th
   page,
 }) => {
   await openListForMeasuring(page, '高血压随访')
-  const nextIdNumber = await idNumberIn(topPage(page).getByRole('row').nth(4))
+  const nextIdNumber = await readIdNumber(topPage(page).getByRole('row').nth(4))
   const monitor = await emulateDevice(page, 'YE666', {
     [PRESSURE_SERVICE_UUID]: { [PRESSURE_READING_UUID]: [] },
   })
@@ -239,7 +239,7 @@ test('shows the values of a spirometer on the page with the debugging tools', as
   await expect(receivedValues).toContainText('体温: 36.5')
 })
 
-test('shows the values of an oximeter in the device popup, and after a restart the last ones', async ({
+test('shows an oximeter’s values in the device popup, and shows the last ones again after a restart', async ({
   page,
 }) => {
   const SERVICE_UUID = '00001822-0000-1000-8000-00805f9b34fb'

@@ -66,10 +66,10 @@ test('reports full storage once, and stores the value when there is space again'
 
 const disableFileMoves = (page: Page) =>
   page.route('**/files-worker*', async (route) => {
-    const worker = await (await route.fetch()).text()
+    const workerScript = await (await route.fetch()).text()
     const failingMove =
       "FileSystemFileHandle.prototype.move = () => { throw new DOMException('', 'NotAllowedError') }"
-    await route.fulfill({ contentType: 'text/javascript', body: `${failingMove}\n${worker}` })
+    await route.fulfill({ contentType: 'text/javascript', body: `${failingMove}\n${workerScript}` })
   })
 
 for (const { browser, prepare } of [

@@ -2,8 +2,8 @@ import type { Page } from '@playwright/test'
 import dayjs from 'dayjs'
 import { today } from '../src/common/dates'
 import { expect, test } from './support/app'
-import { changeList, openList } from './support/lists'
-import { expectToast, field, idNumberIn, topPage } from './support/page'
+import { openList, switchToList } from './support/lists'
+import { expectToast, field, readIdNumber, topPage } from './support/page'
 import { fetchServerRecords } from './support/sample'
 
 const button = (page: Page, name: string) => topPage(page).getByRole('button', { name, exact: true })
@@ -20,7 +20,7 @@ test('creates a diabetes visit from a hypertension visit, and switches between t
     field(page, '药物不良反应').getByRole('radio', { name: text }).tap()
   const switchDialog = page.getByRole('dialog').filter({ hasText: '保存并切换' })
   /** Repeats the tap, because the header ignores one that follows another too soon. */
-  const switchTo = (name: string) =>
+  const switchToVisit = (name: string) =>
     expect(async () => {
       await button(page, name).tap({ timeout: 1000 })
       await expect(switchDialog).toBeVisible({ timeout: 1000 })
@@ -29,7 +29,7 @@ test('creates a diabetes visit from a hypertension visit, and switches between t
   const certNumId = await test.step('record a hypertension visit', async () => {
     await openList(page, '高血压随访')
     const row = topPage(page).getByRole('row').filter({ hasText: '糖', hasNotText: today() }).first()
-    const certNumId = await idNumberIn(row)
+    const certNumId = await readIdNumber(row)
     await row.getByRole('button', { name: '新建' }).tap()
     await pressureInputs.first().fill('142')
     await pressureInputs.last().fill('88')
@@ -54,7 +54,7 @@ test('creates a diabetes visit from a hypertension visit, and switches between t
     await page.keyboard.type('60')
     await expect(pressureInputs.first()).toHaveValue('121')
     await expect(pressureInputs.last()).toHaveValue('60')
-    // The Enter key leads to the next input, even while a phone's keyboard still underlines the typed text.
+    // The Enter key moves the focus to the next input, even while a phone's keyboard still underlines the typed text.
     await pressureInputs.first().focus()
     const session = await page.context().newCDPSession(page)
     await session.send('Input.imeSetComposition', { text: '142', selectionStart: 3, selectionEnd: 3 })
@@ -76,22 +76,22 @@ test('creates a diabetes visit from a hypertension visit, and switches between t
   })
 
   await test.step('ask whether to save when the doctor switches to the other visit', async () => {
-    await switchTo('高血压随访')
+    await switchToVisit('高血压随访')
     await switchDialog.getByRole('button', { name: '取消' }).tap()
     await expect(glucoseInput).toHaveValue('8.2')
-    await switchTo('高血压随访')
+    await switchToVisit('高血压随访')
     await switchDialog.getByRole('button', { name: '保存并切换' }).tap()
     await expect(inputs(page, '心率(次/分钟)')).toBeVisible()
     await expect(pressureInputs.first()).toHaveValue('142')
     await pressureInputs.first().fill('199')
-    await switchTo('糖尿病随访')
+    await switchToVisit('糖尿病随访')
     await switchDialog.getByRole('button', { name: '不保存切换' }).tap()
     await expect(glucoseInput).toHaveValue('8.2')
   })
 
   await test.step('upload the diabetes visit', async () => {
     await button(page, '返回列表').tap()
-    await changeList(page, '糖尿病随访')
+    await switchToList(page, '糖尿病随访')
     const visitRow = topPage(page).getByRole('row').filter({ hasText: certNumId })
     await expect(visitRow).toContainText('未上传')
     await visitRow.getByRole('checkbox').tap()
@@ -102,7 +102,7 @@ test('creates a diabetes visit from a hypertension visit, and switches between t
   })
 })
 
-test('begins the visit after a missed one with today’s date and without its outcome', async ({ page }) => {
+test('begins the visit after a missed visit with today’s date and no outcome', async ({ page }) => {
   await openList(page, '糖尿病随访')
   // The last resident in the list was visited long before yesterday.
   await topPage(page).getByRole('row').last().getByRole('button', { name: '新建' }).tap()

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, openApp, phone, test } from './support/app'
-import { expectToast, field, findRow, topPage } from './support/page'
+import { expectToast, field, rowWith, topPage } from './support/page'
 import { fetchServerRecords, injectFaults } from './support/sample'
 
 test.use(phone)
@@ -43,7 +43,7 @@ test('orders a package and a product for a resident, and warns before it repeats
     await expect(field(page, '手机号码').getByRole('textbox')).toHaveValue('13912345678')
     return idNumber
   })
-  const followUpRow = findRow(page, certNumId)
+  const followUpRow = rowWith(page, certNumId)
 
   await test.step('add a product twice to a package with a double tap', async () => {
     await topPage(page).getByRole('button', { name: '添加自建套餐' }).tap()

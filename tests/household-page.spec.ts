@@ -3,7 +3,7 @@ import { expect, newDevice, openApp, phone, test } from './support/app'
 import { readDatabase } from './support/database'
 import { waitForRows } from './support/lists'
 import { logIn, synchronise } from './support/login'
-import { expectToast, findRow, idNumberIn, topPage } from './support/page'
+import { expectToast, readIdNumber, rowWith, topPage } from './support/page'
 import { fetchServerRecords } from './support/sample'
 
 test.use(phone)
@@ -82,7 +82,7 @@ test('adds members to a household, and signs a contract for it', async ({ page, 
   })
 
   await test.step('enter the signer by ID number, or by its last digits', async () => {
-    const signerIdNumber = await idNumberIn(contractPopup)
+    const signerIdNumber = await readIdNumber(contractPopup)
     const signerInput = contractPopup.getByRole('group', { name: '签约代表' }).getByRole('combobox')
     await signerInput.fill(signerIdNumber.slice(6))
     await contractPopup.getByRole('option', { name: signerIdNumber }).tap()
@@ -122,7 +122,7 @@ test('adds members to a household, and signs a contract for it', async ({ page, 
     await page.mouse.down()
     await page.mouse.move(x + 160, y + 90, { steps: 5 })
     await page.mouse.up()
-    // A stroke from the edge of the screen counts as the phone's back gesture. It doesn't discard the signature.
+    // A stroke from the edge of the screen can trigger the phone's back gesture, which doesn't discard the signature.
     await page.goBack()
     await popup(page, '签名尚未确认').getByRole('button', { name: '继续签名' }).tap()
     await popup(page, '签名').getByRole('button', { name: '确定' }).tap()
@@ -178,7 +178,7 @@ test('restores a deleted member’s contracts when the member is added again', a
   await page.getByRole('button', { name: '家医签约', exact: true }).tap()
   await topPage(page).getByPlaceholder('姓名或身份证').fill(memberName)
   await topPage(page).getByRole('button', { name: '查询' }).tap()
-  await findRow(page, memberName).getByRole('button', { name: '编辑' }).tap()
+  await rowWith(page, memberName).getByRole('button', { name: '编辑' }).tap()
   await topPage(page).getByRole('radio', { name: '家庭成员' }).tap()
   const memberList = topPage(page).getByRole('region', { name: '家庭成员' })
   const memberRow = memberList.locator('.row').filter({ hasText: memberName })
@@ -215,7 +215,7 @@ test('makes a widow the head of her household, and can undo that', async ({ page
   const [widow, { id, headCertNum, familyMemberList }] = [findWife(household)!, household]
   await openApp(page)
   await page.getByRole('button', { name: '家医签约', exact: true }).tap()
-  const householdRow = findRow(page, headCertNum)
+  const householdRow = rowWith(page, headCertNum)
   await topPage(page).getByRole('searchbox').fill(headCertNum)
   await topPage(page).getByRole('button', { name: '查询' }).tap()
   await householdRow.getByRole('button', { name: '编辑' }).tap()
@@ -245,7 +245,7 @@ test('makes a widow the head of her household, and can undo that', async ({ page
   await topPage(page).getByRole('button', { name: '保存随访返回列表' }).tap()
   await topPage(page).getByRole('searchbox').fill(widow.certNumId)
   await topPage(page).getByRole('button', { name: '查询' }).tap()
-  await findRow(page, widow.certNumId).getByRole('checkbox').tap()
+  await rowWith(page, widow.certNumId).getByRole('checkbox').tap()
   await topPage(page).getByRole('button', { name: '家庭档案上传' }).tap()
   await expectToast(page, '上传成功')
   const uploadedHousehold = (await fetchServerRecords<Household>(sample, 'family')).find(

@@ -46,7 +46,7 @@ test('downloads all records after an interruption, and logs in offline', async (
   expect(await readDatabase(page, host, COUNT_ROWS_SQL)).toEqual([expectedCounts])
 })
 
-test('synchronises and logs in with a browser that is some years old', async ({ page, sample }) => {
+test('synchronises and logs in with an older browser', async ({ page, sample }) => {
   await page.addInitScript(() => {
     const missingFeatures = [
       [URL, 'canParse', 'parse'],

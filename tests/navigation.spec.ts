@@ -4,9 +4,9 @@ import type { Page } from '@playwright/test'
 import { encodings } from '../server/files'
 import { startHost } from '../server/host'
 import { expect, newDevice, openApp, phone, test, waitUntilStoredForOffline } from './support/app'
-import { goToList, openList } from './support/lists'
+import { openList, openListFromHome } from './support/lists'
 import { logIn, synchronise } from './support/login'
-import { idNumberIn } from './support/page'
+import { readIdNumber } from './support/page'
 
 const visiblePage = (page: Page) => page.locator('main:visible')
 const moduleCards = (page: Page) => visiblePage(page).locator('.module')
@@ -50,7 +50,7 @@ test.describe('on a phone', () => {
     })
 
     await test.step('open a visit only once with a double tap', async () => {
-      await goToList(page, '高血压随访')
+      await openListFromHome(page, '高血压随访')
       await expect(visiblePage(page).locator('[aria-current=page]')).toHaveText('高血压随访')
       await editButton.dblclick()
       await expect(button(page, '返回列表')).toBeVisible()
@@ -102,14 +102,16 @@ test.describe('on a phone', () => {
   })
 })
 
-test('opens another visit of the selected resident from the header, and returns to it', async ({ page }) => {
+test('opens a diabetes visit of the selected resident from the header, and returns to it from the settings', async ({
+  page,
+}) => {
   await openList(page, '高血压随访')
 
   // Creates a visit for one resident, and then selects another.
   const rows = visiblePage(page).getByRole('row')
   const diabeticRow = rows.filter({ hasText: '糖' }).first()
   const [idNumber, residentName] = [
-    await idNumberIn(diabeticRow),
+    await readIdNumber(diabeticRow),
     await diabeticRow.locator('strong').innerText(),
   ]
   await rows.filter({ hasNotText: idNumber }).nth(1).getByRole('button', { name: '新建' }).tap()
@@ -129,7 +131,7 @@ test('opens another visit of the selected resident from the header, and returns 
   await expect(glucoseInput).toBeVisible()
   await expect(idNumberInput).toHaveValue(idNumber)
 
-  // Reloading the page asks before typed values are lost.
+  // The browser asks before a reload discards typed values.
   await glucoseInput.fill('9.9')
   const dialogPromise = page.waitForEvent('dialog')
   const reloadPromise = page.reload({ timeout: 2000 }).catch(() => {})

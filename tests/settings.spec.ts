@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { expect, openApp, phone, test } from './support/app'
-import { goToList, openList, rows } from './support/lists'
-import { field, idNumberIn, tapSave, topPage } from './support/page'
+import { openList, openListFromHome, rows } from './support/lists'
+import { field, readIdNumber, tapSave, topPage } from './support/page'
 import { holdReply } from './support/sample'
 
 test.use(phone)
@@ -17,16 +17,16 @@ test('restores a deleted visit, which a recovery from the journal doesn’t dupl
   await dialog(page, '当前没有可恢复的已删除数据').getByRole('button', { name: '知道了' }).tap()
   await topPage(page).getByRole('button', { name: '返回' }).tap()
 
-  await goToList(page, '高血压随访')
+  await openListFromHome(page, '高血压随访')
   await expect(rows(page)).toHaveCount(20)
   await topPage(page).getByRole('button', { name: '查看历史' }).tap()
-  const total = topPage(page).getByText('总人数')
-  await expect(total).not.toHaveText('总人数：50 人')
-  const totalBefore = await total.innerText()
+  const totalText = topPage(page).getByText('总人数')
+  await expect(totalText).not.toHaveText('总人数：50 人')
+  const totalBefore = await totalText.innerText()
   await rows(page).first().getByRole('button', { name: '更多操作' }).tap()
   await page.getByText('删除', { exact: true }).tap()
   await page.getByRole('dialog').getByRole('button', { name: '确定' }).tap()
-  await expect(total).not.toHaveText(totalBefore)
+  await expect(totalText).not.toHaveText(totalBefore)
 
   await page.getByRole('button', { name: '首页' }).tap()
   await button(page, '设置').tap()
@@ -41,8 +41,8 @@ test('restores a deleted visit, which a recovery from the journal doesn’t dupl
   await dialog(page, '恢复完成').getByRole('button', { name: '确定' }).tap()
 
   await topPage(page).getByRole('button', { name: '返回' }).tap()
-  await goToList(page, '高血压随访')
-  await expect(total).toHaveText(totalBefore)
+  await openListFromHome(page, '高血压随访')
+  await expect(totalText).toHaveText(totalBefore)
 })
 
 test('exports and deletes a damaged database file', async ({ page }) => {
@@ -73,7 +73,7 @@ test('removes a resident’s duplicate archive, and scans again if an upload has
 }) => {
   test.slow()
   await openList(page, '个人档案')
-  const certNumId = await idNumberIn(rows(page).first())
+  const certNumId = await readIdNumber(rows(page).first())
   const archiveRows = topPage(page).getByRole('row').filter({ hasText: certNumId })
   await archiveRows.getByRole('button', { name: '编辑' }).tap()
   await topPage(page).getByRole('group', { name: '本人电话' }).getByRole('textbox').fill('13800138000')
@@ -110,7 +110,7 @@ test('removes a resident’s duplicate archive, and scans again if an upload has
   await dialog(page, '将保留 1 组各 1 份').getByRole('button', { name: '确认清理' }).tap()
   await dialog(page, '已清理 1 份重复档案').getByRole('button', { name: '知道了' }).tap()
   await topPage(page).getByRole('button', { name: '返回' }).tap()
-  await goToList(page, '个人档案')
+  await openListFromHome(page, '个人档案')
   await expect(archiveRows).toHaveCount(1)
   await expect(archiveRows).toContainText('已上传')
 })
@@ -126,7 +126,7 @@ test('hides the photo field by a setting, and shows it again with the server’s
   // Leaves without saving. The application asks, and then saves the setting.
   await topPage(page).getByRole('button', { name: '返回' }).tap()
   await page.getByRole('dialog', { name: '有未保存的修改' }).getByRole('button', { name: '保存后退出' }).tap()
-  await goToList(page, '高血压随访')
+  await openListFromHome(page, '高血压随访')
   await topPage(page).getByRole('row').nth(1).getByRole('button', { name: '新建' }).tap()
   await expect(field(page, '血压(mmHg)')).toBeVisible()
   await expect(field(page, '拍照')).toHaveCount(0)

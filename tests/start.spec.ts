@@ -108,9 +108,9 @@ test('warns only once that it can’t open offline because its certificate isn�
   await openApp(page)
   const notice = page.getByRole('dialog').filter({ hasText: '没有网络时将无法打开应用' })
   await notice.getByRole('button', { name: '知道了' }).tap()
-  const versionRequest = page.waitForRequest('**/app/ver/**')
+  const versionRequestPromise = page.waitForRequest('**/app/ver/**')
   await page.reload()
-  await versionRequest
+  await versionRequestPromise
   await expect(page.getByText('数据库：1.')).toBeVisible()
   await expect(page.getByRole('dialog')).toHaveCount(0)
 })

@@ -26,16 +26,16 @@ test('keeps all stored rows when the browser is killed during a transaction', as
   const firstBrowser = await openWorkbench()
   await firstBrowser.page.evaluate(async () => {
     const { addModel, connection, platform, runInTransaction } = window.workbench
-    const record = (lastTime: number) => ({ lastTime, data: String(lastTime).repeat(50_000) })
+    const createRecord = (lastTime: number) => ({ lastTime, data: String(lastTime).repeat(50_000) })
     await addModel(
       'profile',
-      Array.from({ length: 20 }, (_, row) => ({ id: row + 1, ...record(1) })),
+      Array.from({ length: 20 }, (_, row) => ({ id: row + 1, ...createRecord(1) })),
     )
     // With a small cache, SQLite writes parts of the transaction to the file before the commit, which never comes.
     await platform.sqlite.run(connection.name, 'PRAGMA cache_size = 10')
     await new Promise<void>((onHalfWritten) => {
       runInTransaction(async (tx) => {
-        await tx.editModel('profile', 'id <= 15', record(2))
+        await tx.editModel('profile', 'id <= 15', createRecord(2))
         onHalfWritten()
         await new Promise(() => {})
       })
@@ -86,7 +86,7 @@ test('keeps the open database usable when the browser’s data is cleared', asyn
 })
 
 for (const { what, at } of [
-  { what: 'its name', at: 0 },
+  { what: 'its file name', at: 0 },
   { what: 'its first page', at: 4_096 },
 ])
   test(`rebuilds a database that has lost ${what}, and keeps all rows`, async ({

@@ -7,9 +7,9 @@ import { startHost } from '../server/host'
 import { today } from '../src/common/dates'
 import { expect, openApp, type SampleServer, test } from './support/app'
 import { readDatabase } from './support/database'
-import { goToList, openList } from './support/lists'
+import { openList, openListFromHome } from './support/lists'
 import { logIn, logOut, runSync, syncForm, synchronise } from './support/login'
-import { expectToast, findRow, idNumberIn, tapSave, topPage } from './support/page'
+import { expectToast, readIdNumber, rowWith, tapSave, topPage } from './support/page'
 import { fetchServerRecords, injectFaults } from './support/sample'
 
 const DATA_KINDS = ['系统数据', '个人档案', '随访数据']
@@ -24,7 +24,7 @@ async function recordVisit(page: Page): Promise<string> {
     .filter({ hasNotText: today() })
     .filter({ hasNotText: yesterday() })
     .nth(1)
-  const certNumId = await idNumberIn(row)
+  const certNumId = await readIdNumber(row)
   await row.getByRole('button', { name: '新建' }).tap()
   const pressureInputs = topPage(page).getByRole('group', { name: '血压(mmHg)' }).getByRole('textbox')
   await pressureInputs.first().fill('142')
@@ -32,12 +32,12 @@ async function recordVisit(page: Page): Promise<string> {
   await tapSave(page)
   await expectToast(page, '保存成功')
   await page.getByRole('button', { name: '返回列表' }).tap()
-  await expect(findRow(page, certNumId)).toContainText('未上传')
+  await expect(rowWith(page, certNumId)).toContainText('未上传')
   return certNumId
 }
 
-async function upload(page: Page, ...certNumIds: string[]): Promise<void> {
-  for (const certNumId of certNumIds) await findRow(page, certNumId).getByRole('checkbox').tap()
+async function uploadVisits(page: Page, ...certNumIds: string[]): Promise<void> {
+  for (const certNumId of certNumIds) await rowWith(page, certNumId).getByRole('checkbox').tap()
   await topPage(page).getByRole('button', { name: '批量上传' }).tap()
 }
 
@@ -55,18 +55,18 @@ test('uploads a visit only once, even if the connection breaks repeatedly', asyn
   const certNumId = await recordVisit(page)
 
   await host.stop()
-  await upload(page, certNumId)
+  await uploadVisits(page, certNumId)
   await expectToast(page, '网络请求失败，请检查网络连接后重试')
   // Waits until the message disappears, because the next failure shows the same one.
   await expect(page.getByRole('status').filter({ hasText: '网络请求失败' })).toBeHidden()
   await host.start()
   await injectUploadFaults(sample, { answer: 'lose' })
-  await upload(page, certNumId)
+  await uploadVisits(page, certNumId)
   await expectToast(page, '网络请求失败')
-  await expect(findRow(page, certNumId)).toContainText('未上传')
-  await upload(page, certNumId)
+  await expect(rowWith(page, certNumId)).toContainText('未上传')
+  await uploadVisits(page, certNumId)
   await expectToast(page, '1条此前已上传且没有修改，未重复上传')
-  await expect(findRow(page, certNumId)).toContainText('已上传')
+  await expect(rowWith(page, certNumId)).toContainText('已上传')
 
   await logOut(page)
   await synchronise(page, sample, DATA_KINDS)
@@ -93,7 +93,7 @@ test('reports at once that the browser’s data was cleared, and can still uploa
   await notice.getByRole('button', { name: '知道了' }).tap()
   const secondIdNumber = await recordVisit(page)
   await expect(page.getByRole('dialog')).toHaveCount(0)
-  await upload(page, firstIdNumber, secondIdNumber)
+  await uploadVisits(page, firstIdNumber, secondIdNumber)
   await expectToast(page, '成功：2条，失败：0条')
 })
 
@@ -107,11 +107,11 @@ test('assigns upload results to the right visits, whatever their order', async (
     { answer: 'shuffle' },
     { answer: 'refuse', certNumId: refusedIdNumber, msg: '居民已迁出' },
   )
-  await upload(page, acceptedIdNumber, refusedIdNumber)
+  await uploadVisits(page, acceptedIdNumber, refusedIdNumber)
   await expectToast(page, '成功：1条，失败：1条')
-  await expect(findRow(page, acceptedIdNumber)).toContainText('已上传')
-  await expect(findRow(page, refusedIdNumber)).toContainText('上传失败')
-  await expect(findRow(page, refusedIdNumber)).toContainText('失败原因：居民已迁出')
+  await expect(rowWith(page, acceptedIdNumber)).toContainText('已上传')
+  await expect(rowWith(page, refusedIdNumber)).toContainText('上传失败')
+  await expect(rowWith(page, refusedIdNumber)).toContainText('失败原因：居民已迁出')
 
   // Filters may hide the row, so a button shows the reasons until the doctor has read them.
   const failuresPopup = page.getByRole('dialog', { name: '没有上传成功的记录' })
@@ -138,15 +138,15 @@ test('updates a corrected visit after a lost reply, and doesn’t overwrite a co
   const idNumber = await recordVisit(page)
   const visitsBefore = await fetchVisits(idNumber)
   await injectUploadFaults(sample, { answer: 'lose' })
-  await upload(page, idNumber)
+  await uploadVisits(page, idNumber)
   await expectToast(page, '网络请求失败')
-  await findRow(page, idNumber).getByRole('button', { name: '编辑' }).tap()
+  await rowWith(page, idNumber).getByRole('button', { name: '编辑' }).tap()
   await topPage(page).getByLabel('随访日期', { exact: true }).last().fill(yesterday())
   await topPage(page).getByRole('group', { name: '血压(mmHg)' }).getByRole('textbox').first().fill('138')
   await tapSave(page)
   await expectToast(page, '保存成功')
   await page.getByRole('button', { name: '返回列表' }).tap()
-  await upload(page, idNumber)
+  await uploadVisits(page, idNumber)
   await expectToast(page, '成功：1条，失败：0条')
   const visitsAfter = await fetchVisits(idNumber)
   expect(visitsAfter).toHaveLength(visitsBefore.length + 1)
@@ -164,14 +164,14 @@ test('updates a corrected visit after a lost reply, and doesn’t overwrite a co
     },
   })
   await injectUploadFaults(sample, { answer: 'drop' })
-  await upload(page, otherIdNumber)
+  await uploadVisits(page, otherIdNumber)
   await expectToast(page, '网络请求失败')
-  await upload(page, otherIdNumber)
-  await expect(findRow(page, otherIdNumber)).toContainText('服务器上当天已有另一条记录')
+  await uploadVisits(page, otherIdNumber)
+  await expect(rowWith(page, otherIdNumber)).toContainText('服务器上当天已有另一条记录')
   expect((await fetchVisits(otherIdNumber)).at(-1)).toMatchObject(colleagueVisit)
 })
 
-test('uploads all waiting records from the list of archives, and names the refused resident', async ({
+test('uploads all waiting records from the list of archives, and opens the one that was refused', async ({
   page,
   sample,
 }) => {
@@ -200,11 +200,13 @@ test('asks the doctor about household members whom the server doesn’t return',
     sample,
     'family',
   )
-  const largeHouseholds = households.filter(({ familyMemberList }) => familyMemberList.length > 1)
-  const headPattern = new RegExp(largeHouseholds.map(({ headCertNum }) => headCertNum).join('|'))
-  const householdRow = topPage(page).getByRole('row').filter({ hasText: headPattern }).first()
-  const [headIdNumber] = headPattern.exec(await householdRow.innerText())!
-  const household = largeHouseholds.find(({ headCertNum }) => headCertNum === headIdNumber)!
+  const multiPersonHouseholds = households.filter(({ familyMemberList }) => familyMemberList.length > 1)
+  const headIdNumberPattern = new RegExp(
+    multiPersonHouseholds.map(({ headCertNum }) => headCertNum).join('|'),
+  )
+  const householdRow = topPage(page).getByRole('row').filter({ hasText: headIdNumberPattern }).first()
+  const [headIdNumber] = headIdNumberPattern.exec(await householdRow.innerText())!
+  const household = multiPersonHouseholds.find(({ headCertNum }) => headCertNum === headIdNumber)!
   const householdInReply = { ...household, familyMemberList: household.familyMemberList.slice(0, 1) }
   const body = { code: 200, data: [{ code: '0', data: householdInReply }] }
   await injectFaults(sample, { path: 'appUploadFamform', answer: 'reply', body, times: 1 })
@@ -214,7 +216,7 @@ test('asks the doctor about household members whom the server doesn’t return',
   await expect(conflictPopup).toContainText('服务器仅返回 1 名')
   await conflictPopup.getByRole('button', { name: '确认' }).tap()
   await expectToast(page, '上传成功，1户保留本机数据待重新上传')
-  await expect(findRow(page, headIdNumber)).toContainText('未上传')
+  await expect(rowWith(page, headIdNumber)).toContainText('未上传')
 })
 
 test('uploads only new records after a change from the training server to the real one', async ({
@@ -224,13 +226,13 @@ test('uploads only new records after a change from the training server to the re
 }) => {
   test.slow()
   const realServer = await startSampleServer({ port: 0 })
-  const fetchRealRecords = async () => ({
+  const fetchRealServerRecords = async () => ({
     archives: await fetchServerRecords(realServer, 'archive'),
     visits: (await fetchServerRecords<{ certNumId: string }>(realServer, 'hypertension')).map(
       ({ certNumId }) => certNumId,
     ),
   })
-  const recordsBefore = await fetchRealRecords()
+  const recordsBefore = await fetchRealServerRecords()
   await host.stop()
   const port = Number(new URL(host.url).port)
   const newHost = await startHost({
@@ -261,7 +263,7 @@ test('uploads only new records after a change from the training server to the re
   await syncForm(page).getByRole('button', { name: '去登录' }).tap({ timeout: 90_000 })
 
   await logIn(page, realServer)
-  await goToList(page, '高血压随访')
+  await openListFromHome(page, '高血压随访')
   const visitedIdNumber = await recordVisit(page)
   await page.getByRole('button', { name: '个人档案', exact: true }).tap()
   await page.getByRole('button', { name: '一键上传' }).tap()
@@ -269,7 +271,7 @@ test('uploads only new records after a change from the training server to the re
   await expect(uploadPopup).toContainText('高血压随访未上传条数：1')
   await uploadPopup.getByRole('button', { name: '确认上传' }).tap()
   await expect(uploadPopup).toContainText('100%')
-  expect(await fetchRealRecords()).toEqual({
+  expect(await fetchRealServerRecords()).toEqual({
     ...recordsBefore,
     visits: [...recordsBefore.visits, visitedIdNumber],
   })

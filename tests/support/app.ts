@@ -30,19 +30,19 @@ export type SampleServer = Awaited<ReturnType<typeof startSampleServer>>
 
 interface TestFixtures {
   isNew: boolean
-  /** The test runs on a copy of this device. New devices have none. */
+  /** The test runs on a copy of this device. Undefined if the test uses a new device. */
   preparedDevice: PreparedDevice | undefined
   sample: SampleServer
   host: TestHost
 }
 
-const MAX_TEST_MS = 180_000
+const MAX_TEST_DURATION_MS = 180_000
 const PREPARATION_TIMEOUT_MS = 100_000
 
 /** Waits for the next day if a test could run past midnight, because tests look for today's date. */
 async function avoidMidnight(): Promise<void> {
   const msUntilMidnight = dayjs().endOf('day').diff()
-  if (msUntilMidnight < MAX_TEST_MS) await setTimeout(msUntilMidnight + 1)
+  if (msUntilMidnight < MAX_TEST_DURATION_MS) await setTimeout(msUntilMidnight + 1)
 }
 
 export const test = base.extend<TestFixtures, { prepareDeviceOnce: () => Promise<PreparedDevice> }>({
@@ -55,8 +55,8 @@ export const test = base.extend<TestFixtures, { prepareDeviceOnce: () => Promise
         base.step('prepare a device', () => prepareDevice(playwright.chromium, launchOptions), {
           timeout: PREPARATION_TIMEOUT_MS,
         })
-      // Preparing a device once hung, for an unknown reason. A preparation that fails or takes too long is logged and
-      // repeated once, so that the tests that need the device don't fail.
+      // Preparing a device has hung before, for an unknown reason. Retries once, so that the tests that need the device
+      // don't fail.
       const logAndRetry = (error: unknown) => {
         console.warn('A device could not be prepared.', String(error))
         return prepare()
@@ -71,7 +71,7 @@ export const test = base.extend<TestFixtures, { prepareDeviceOnce: () => Promise
       await avoidMidnight()
       await use(isNew ? undefined : await prepareDeviceOnce())
     },
-    { timeout: 2 * PREPARATION_TIMEOUT_MS + MAX_TEST_MS },
+    { timeout: 2 * PREPARATION_TIMEOUT_MS + MAX_TEST_DURATION_MS },
   ],
   sample: async ({ preparedDevice }, use) => {
     const sample = await startSampleServer({ port: preparedDevice?.samplePort ?? 0 })
@@ -96,7 +96,7 @@ export const test = base.extend<TestFixtures, { prepareDeviceOnce: () => Promise
     await stop()
   },
   baseURL: ({ host }, use) => use(host.url),
-  // Stores the profile on disk, as a device does: private windows write ten times slower.
+  // Stores the profile on disk, as a device does, because private windows, Playwright's default, write ten times slower.
   context: async (
     { preparedDevice, playwright, launchOptions, baseURL, viewport, isMobile, hasTouch, locale, timezoneId },
     use,

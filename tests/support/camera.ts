@@ -11,7 +11,7 @@ const FRAME_HEIGHT = 480
 /** Size of a QR code's smallest square. */
 const SQUARE_PX = 8
 
-/** Returns the browser's launch options: `test.use(await createQrCodeCamera(text))`. */
+/** Returns options for `test.use`. The browser's camera then shows this text as a QR code. */
 export async function createQrCodeCamera(text: string) {
   const wasmPath = createRequire(import.meta.url).resolve('zxing-wasm/writer/zxing_writer.wasm')
   const { buffer: wasmBinary } = Uint8Array.from(readFileSync(wasmPath))
@@ -28,10 +28,12 @@ export async function createQrCodeCamera(text: string) {
       if (isDark) brightness[(top + y) * FRAME_WIDTH + left + x] = 16
     }
   const videoPath = join(tmpdir(), `wendril-code-${process.pid}.y4m`)
-  const header = Buffer.from(`YUV4MPEG2 W${FRAME_WIDTH} H${FRAME_HEIGHT} F10:1 Ip A1:1 C420jpeg\nFRAME\n`)
+  const videoHeader = Buffer.from(
+    `YUV4MPEG2 W${FRAME_WIDTH} H${FRAME_HEIGHT} F10:1 Ip A1:1 C420jpeg\nFRAME\n`,
+  )
   writeFileSync(
     videoPath,
-    Buffer.concat([header, brightness, Buffer.alloc((FRAME_WIDTH * FRAME_HEIGHT) / 2, 128)]),
+    Buffer.concat([videoHeader, brightness, Buffer.alloc((FRAME_WIDTH * FRAME_HEIGHT) / 2, 128)]),
   )
   return {
     launchOptions: {

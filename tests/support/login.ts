@@ -28,6 +28,7 @@ export async function runSync(
   await expect(page.getByRole('dialog', { name: '同步进度' })).toBeHidden()
 }
 
+/** Synchronises without a failure, and closes the form. */
 export async function synchronise(page: Page, login: Credentials, kinds = ALL_DATA_KINDS): Promise<void> {
   await runSync(page, login, kinds)
   await expect(syncForm(page).getByText('完成', { exact: true })).not.toHaveCount(0)

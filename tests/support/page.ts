@@ -14,7 +14,7 @@ export const tapSave = (page: Page): Promise<void> =>
 /** Switches to another application and back. */
 export async function switchAppAndReturn(page: Page): Promise<void> {
   const session = await page.context().newCDPSession(page)
-  // Ends an emulation that makes each page believe that it has the focus.
+  // Stops Playwright's emulation of the focus, with which each page believes that it has the focus.
   await session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
   const otherPage = await page.context().newPage()
   await page.waitForFunction(() => !document.hasFocus())
@@ -23,7 +23,7 @@ export async function switchAppAndReturn(page: Page): Promise<void> {
   await page.waitForFunction(() => document.hasFocus())
 }
 
-/** Delays each request to the database from now on, as on an old and busy tablet. */
+/** Delays all messages to workers from now on, so that the database is as slow as on an old and busy tablet. */
 export async function slowDownDatabase(page: Page, delay = 500): Promise<void> {
   const delayMessages = (ms: number) => {
     const { postMessage } = Worker.prototype
@@ -35,13 +35,13 @@ export async function slowDownDatabase(page: Page, delay = 500): Promise<void> {
   await page.evaluate(delayMessages, delay)
 }
 
-/** All rows with this text. */
-export const findRow = (page: Page, text: string): Locator =>
+/** Matches all rows with this text, usually only one. */
+export const rowWith = (page: Page, text: string): Locator =>
   topPage(page).getByRole('row').filter({ hasText: text })
 
-/** Returns the ID number of the row's resident. */
-export async function idNumberIn(row: Locator): Promise<string> {
-  const [idNumber] = /\d{17}[\dX]/.exec(await row.innerText())!
+/** Returns the first ID number in a row or popup. */
+export async function readIdNumber(container: Locator): Promise<string> {
+  const [idNumber] = /\d{17}[\dX]/.exec(await container.innerText())!
   return idNumber
 }
 

@@ -1,7 +1,7 @@
 /**
  * Prepares a device: a browser profile with a synchronised database and a logged-in doctor. Each test process prepares
- * one, and its tests run on copies, which saves them the synchronisation. Browsers store data by address, so the hosts and
- * sample servers of these tests use the same ports again.
+ * one device, and its tests run on copies, to save them the synchronisation. Browsers store data by address, so the
+ * hosts and sample servers of the tests reuse the ports of the preparation.
  */
 import { cp, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'

@@ -8,7 +8,7 @@ const TAP_METHODS = ['tap', 'click'] as const
 const patchedPrototypes = new WeakSet<object>()
 let lastTap = { layer: '', x: 0, y: 0, time: 0 }
 
-const getPlace = (locator: Locator) =>
+const getTapTarget = (locator: Locator) =>
   locator.evaluate((element) => {
     const { x, y, width, height } = element.getBoundingClientRect()
     const layer = element.closest('main, [role="dialog"], [role="menu"], [role="listbox"]')?.role ?? 'main'
@@ -16,24 +16,24 @@ const getPlace = (locator: Locator) =>
   })
 
 /**
- * Makes a tap wait if it is in a dialog, on another layer than the last tap, or at the same place. At the same place, the
- * pause begins only when the element has appeared.
+ * Delays a tap in a dialog, on another layer than the last tap, or at the same place. At the same place, the pause
+ * begins only when the element has appeared.
  */
 export function slowDownTaps(page: Page): void {
   const locatorPrototype: Locator = Object.getPrototypeOf(page.locator('main'))
   if (patchedPrototypes.has(locatorPrototype)) return
   patchedPrototypes.add(locatorPrototype)
-  for (const action of TAP_METHODS) {
-    const originalMethod = locatorPrototype[action]
-    locatorPrototype[action] = async function (this: Locator, options) {
+  for (const method of TAP_METHODS) {
+    const originalMethod = locatorPrototype[method]
+    locatorPrototype[method] = async function (this: Locator, options) {
       if (options?.trial) return originalMethod.call(this, options)
-      const place = await getPlace(this)
-      const isSamePlace = Math.hypot(place.x - lastTap.x, place.y - lastTap.y) < SAME_PLACE_PX
+      const target = await getTapTarget(this)
+      const isSamePlace = Math.hypot(target.x - lastTap.x, target.y - lastTap.y) < SAME_PLACE_PX
       const waitMs = (isSamePlace ? Date.now() : lastTap.time) + PAUSE_MS - Date.now()
-      if (waitMs > 0 && (isSamePlace || place.layer !== lastTap.layer || place.layer === 'dialog'))
+      if (waitMs > 0 && (isSamePlace || target.layer !== lastTap.layer || target.layer === 'dialog'))
         await new Promise((resolve) => setTimeout(resolve, waitMs))
       await originalMethod.call(this, options)
-      lastTap = { ...place, time: Date.now() }
+      lastTap = { ...target, time: Date.now() }
     }
   }
 }
