@@ -111,7 +111,7 @@ function updateRows(
 }
 
 /**
- * Gives a record without a row ID a new one. SQLite would use the next free ID, which another page may be about to use.
+ * Adds a new row ID to a record without one. SQLite would use the next free ID, which another page may be about to use.
  */
 function ensureRowId(table: string, record: unknown): unknown {
   const idColumn = findBusinessTable(table)?.key
@@ -259,7 +259,7 @@ export function createDatabaseOperations(schedule: Scheduler) {
         writeRecord({
           action: 'delete',
           table,
-          // The journal has no room for the IDs of all rows of a table.
+          // A deletion of all rows is journaled without their IDs, because there may be too many.
           journaled: [
             'physical_delete',
             ...(where ? await buildJournalLines(table, { where }, where, values) : [{}]),

@@ -213,7 +213,7 @@ export interface DerivedField<K extends string = string> extends FieldBase<K> {
   text: (form: Form) => string
 }
 
-export interface PhotoField<K extends string = string> extends FieldBase<K> {
+export interface PictureField<K extends string = string> extends FieldBase<K> {
   kind: 'photo' | 'signature'
   key: K
 }
@@ -247,7 +247,7 @@ export type Field<K extends string = string> =
   | ResidentField<K>
   | EventField<K>
   | DerivedField<K>
-  | PhotoField<K>
+  | PictureField<K>
   | HeadingField<K>
   | SlotField<K>
 

@@ -77,7 +77,8 @@ export interface OpeningOptions<Opened extends OpenedRecord> {
     'residentKeys' | 'needsNumber' | 'findResidentValues' | 'hasRecord' | 'onReassigned'
   >
   /**
-   * Runs when values that the doctor has already entered were transferred to the record of the resident entered later.
+   * Runs after entered values were transferred to the resident's own record. That happens if the doctor enters the
+   * values first and the resident later.
    */
   onTransferred?: (values: FormRecord) => void
 }

@@ -127,7 +127,7 @@ export function useRecordPage({
       isLoaded.value = true
     },
     leave,
-    /** Waits for inputs that still look up the typed text. `saveFormData` does this itself. */
+    /** Completes inputs whose text is still being looked up. `saveFormData` does this itself. */
     settlePendingInputs,
   }
 }

@@ -75,7 +75,7 @@ it.each<
   expect([form.record, feedback.answers]).toEqual([expectedRecord, []])
 })
 
-it('asks about values for a typed name before it opens the existing record of another resident', async () => {
+it('asks whose values these are before it opens the existing record of another resident', async () => {
   const { feedback } = installTestPlatform()
   feedback.answers = ['new']
   const record = { residentName: '李秀英', certNumId: '', height: '' }

@@ -140,8 +140,8 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   }
 
   /**
-   * Waits for inputs that still look up the typed text, and checks whose record it is. Returns false if the record can't
-   * be saved now.
+   * Completes inputs whose text is still being looked up, and checks whether the record belongs to the entered resident.
+   * Returns false if the record can't be saved now.
    */
   const settleInputs = async (): Promise<boolean> =>
     (await recordPage.settlePendingInputs()) &&

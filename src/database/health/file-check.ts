@@ -22,10 +22,7 @@ interface Replacement {
   outcome: ReplacementOutcome
 }
 const REPLACEMENT_KEY = 'replacedDatabaseFile'
-/**
- * Set when the journal was searched and no record is missing any more. Not set for a new database file, and after the
- * storage was lost.
- */
+/** Set after a search of the journal if no record is missing any more. Removed when the database file is replaced. */
 const JOURNAL_CHECKED_KEY = 'journalCheckedForDatabase'
 const DEFAULT_JOURNAL_DAYS = 3
 const MAX_JOURNAL_DAYS = 30
@@ -138,8 +135,11 @@ export async function checkDatabaseFile(): Promise<void> {
   const { sqlite } = platform
   await deletePartialCopies()
   const hasBackup = await sqlite.exists(VACUUM_BACKUP_PATH)
-  const fullCheck = readDatabaseCorruptionMarker() ? 'integrity_check' : undefined
-  const fileCondition = await examineFile(currentDatabase.path, hasBackup ? 'quick_check' : fullCheck)
+  const checkAfterCorruption = readDatabaseCorruptionMarker() ? 'integrity_check' : undefined
+  const fileCondition = await examineFile(
+    currentDatabase.path,
+    hasBackup ? 'quick_check' : checkAfterCorruption,
+  )
   // Downloads start again at the first page, because records of earlier pages may be lost.
   if (fileCondition !== 'sound') clearResumeCursors()
   if (fileCondition === 'damaged') await replaceDamagedFile(currentDatabase.path)
@@ -157,7 +157,10 @@ export async function checkDatabaseFile(): Promise<void> {
   void showReplacementMessage()
 }
 
-/** Returns how many days of the journal to search for missing records. Damage may affect older records than a crash. */
+/**
+ * Returns how many days of the journal to search for missing records. After the database file was replaced, older
+ * records may be missing, too.
+ */
 export const getJournalDaysToCheck = (): number =>
   platform.storage.get(JOURNAL_CHECKED_KEY) ? DEFAULT_JOURNAL_DAYS : MAX_JOURNAL_DAYS
 

@@ -52,7 +52,7 @@ it('accepts a result that arrives right after the device has slept', async () =>
   expect(await result).toEqual([])
 })
 
-it('lets queries wait while the database is compacted', async () => {
+it('doesn’t time out queries while the database is compacted', async () => {
   const query = createGuardedQuery(resolveAfter(70_000))
   const work = runWithoutTimeouts(() => resolveAfter(60_000)())
   const result = query('SELECT 1')

@@ -47,7 +47,7 @@ const guardState = {
   byMethod: {} as Partial<Record<GuardedMethod, number>>,
 }
 let guardedPlatform: Partial<Platform> | undefined
-let wasNoticeShown = false
+let wasCorruptionReported = false
 let busyUntil = 0
 
 /** Suspends the timeouts of all calls while `work` blocks the database, for example to compact it. */
@@ -87,8 +87,8 @@ function recordCorruption(method: GuardedMethod, sql: string, message: string): 
     message: message.slice(0, 200),
     totalCount: marker.count,
   })
-  if (wasNoticeShown) return
-  wasNoticeShown = true
+  if (wasCorruptionReported) return
+  wasCorruptionReported = true
   void platform.feedback.ask({
     title: '数据文件异常',
     content:

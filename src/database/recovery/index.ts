@@ -118,7 +118,10 @@ function setRestoreMode(on: boolean): void {
   journal.setRestoreMode(on)
 }
 
-/** `incomplete` counts the recovered records that the doctor has to complete. */
+/**
+ * Recovers the records of the last `days` days from the journal. In the result, `recovered` includes the `incomplete`
+ * records, which the doctor has to complete.
+ */
 export async function restoreFromLogs(days = 30, onProgress?: (done: number, total: number) => void) {
   // Starts with the newest record. If the doctor entered it again after a failed save, the first attempt is then
   // skipped.

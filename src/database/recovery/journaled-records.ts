@@ -9,7 +9,7 @@ export interface JournaledRecord {
   recordId: string
   /** From oldest to newest. */
   versions: JournalOp[]
-  /** The doctor's last version, or the last one of all if only recoveries wrote the record. */
+  /** The doctor's last version. If only recoveries wrote the record, it is the last of theirs. */
   latest: JournalOp
 }
 
@@ -78,8 +78,8 @@ export function mergeVersions({ table, versions }: JournaledRecord): MergedRecor
     }
     if (Array.isArray(omitted)) for (const column of omitted) mergedRecord.lost.add(String(column))
     if (degraded && !('data' in version)) mergedRecord.lost.add('data')
-    const ownerNumber = version[ownerColumnOf(table)]
-    if (ownerNumber) mergedRecord.owners.push(String(ownerNumber).toUpperCase())
+    const ownerIdNumber = version[ownerColumnOf(table)]
+    if (ownerIdNumber) mergedRecord.owners.push(String(ownerIdNumber).toUpperCase())
   }
   for (const [column, value] of Object.entries(mergedRecord.values)) {
     if (typeof value !== 'string' || !value.includes(LARGE_DATA_PLACEHOLDER)) continue

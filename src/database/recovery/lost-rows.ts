@@ -90,8 +90,8 @@ export async function findRow(
     const row = await findFirst(identifier.condition, identifier.values)
     // Skips a row of another resident, because a rebuilt database may have reused the ID. If only the ID number differs,
     // it is the same resident, whose number was being corrected when the application ended.
-    const hasSameOwner = !row?.owner || !owners.length || owners.includes(row.owner.toUpperCase())
-    if (row && (hasSameOwner || row.name === values[nameColumnOf(table)])) return row.key
+    const canHaveSameOwner = !row?.owner || !owners.length || owners.includes(row.owner.toUpperCase())
+    if (row && (canHaveSameOwner || row.name === values[nameColumnOf(table)])) return row.key
   }
   // Ignores deleted rows with another ID, because this record has replaced them.
   const candidateCondition = rowIds.length ? notDeletedCondition() : 'true'

@@ -17,7 +17,7 @@ interface ValueGroup {
   /** The first key identifies the group. */
   keys: readonly string[]
   label: string
-  /** The key of the date that the value is from. */
+  /** The key of the value's date. */
   dayKey?: string
 }
 
@@ -121,26 +121,26 @@ export function resolveImportFields(context: ImportContext): ImportItem[] {
     return fields
       .filter((field) => field.kind !== 'resident' && formAfterImport.isShown(field))
       .flatMap((field) => getValueGroups(definition, field))
-      .map((value) => ({ ...value, data: getImportData(value) }))
+      .map((valueGroup) => ({ ...valueGroup, data: getImportData(valueGroup) }))
       .filter(({ data }) => Object.keys(data).length > 0)
-      .map((value) => {
-        const isFilled = value.keys.some((key) => !isEmptyFor.import(record[key]))
-        const { keys, dayKey = '' } = value
+      .map((valueGroup) => {
+        const isFilled = valueGroup.keys.some((key) => !isEmptyFor.import(record[key]))
+        const { keys, dayKey = '' } = valueGroup
         // A date that equals the day of the visit was filled in automatically, so it doesn't prevent the import.
         const wasDateEntered = record[dayKey] !== getFormDay(form)
         const isKept = isFilled && [...keys, ...(wasDateEntered ? [dayKey] : [])].some(hasCurrentValue)
         const overwritesValue = isFilled && !isKept
         // Drugs for another disease aren't preselected if the form has some already. In a stored visit none are, because
         // some may have been stopped.
-        const isList = value.keys.some((key) => Array.isArray(value.data[key]))
-        const shouldKeepList = isList && (state.editing || (source !== target && overwritesValue))
+        const isList = valueGroup.keys.some((key) => Array.isArray(valueGroup.data[key]))
+        const shouldLeaveListUnselected = isList && (state.editing || (source !== target && overwritesValue))
         return {
-          ...value,
+          ...valueGroup,
           group: title,
-          preview: previewValues(form, value.keys, value.data),
+          preview: previewValues(form, valueGroup.keys, valueGroup.data),
           overwrite: overwritesValue,
           isKept,
-          isPreselected: !isKept && value.keys.every(isStillValid) && !shouldKeepList,
+          isPreselected: !isKept && valueGroup.keys.every(isStillValid) && !shouldLeaveListUnselected,
         }
       })
   })

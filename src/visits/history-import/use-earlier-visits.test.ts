@@ -64,7 +64,7 @@ it('imports the selected values, and shows which day they are from', async () =>
   expect(form.origins.weight?.day).toBe('2065-01-24')
 })
 
-it('doesn’t date today’s values to an earlier visit that has the same ones', async () => {
+it('doesn’t mark a value as copied if the visit already has the same one', async () => {
   const { form, selectedKeys, loadVisits, importSelected } = openForm('general', true, { height: '161' })
   await loadVisits()
   selectedKeys.value = ['height', 'weight']

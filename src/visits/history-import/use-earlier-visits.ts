@@ -28,16 +28,16 @@ export function useEarlierVisits(
   const selectedVisit = shallowRef<HistoryRecord>()
   const visitData = shallowRef<Pick<ImportContext, 'source' | 'target' | 'sourceData' | 'day'>>()
   /** The importable values. They are updated while the popup is open, because devices may measure values meanwhile. */
-  const items = computed<readonly ImportItem[] | undefined>((before) =>
+  const items = computed<readonly ImportItem[] | undefined>((previousItems) =>
     isPopupOpen()
       ? visitData.value && resolveImportFields({ ...visitData.value, form, opened: getOpenedValues() })
-      : before,
+      : previousItems,
   )
   /** Excludes the values that this visit has already. */
   const selectableKeys = computed(() =>
     (items.value ?? []).flatMap(({ isKept, keys }) => (isKept ? [] : keys[0]!)),
   )
-  /** As the doctor has selected them. Some may no longer be selectable. */
+  /** The keys that the doctor has selected. Some may no longer be selectable. */
   const lastSelectedKeys = ref<string[]>([])
   const selectedKeys = computed({
     get: () => selectableKeys.value.filter((key) => lastSelectedKeys.value.includes(key)),
@@ -98,8 +98,8 @@ export function useEarlierVisits(
     const { kind: sourceKind, dateText = '' } = selectedVisit.value ?? {}
     const { origins } = carryOver(form.definition, data, dateText, getFormDay(form))
     const isSameVisit = form.state.editing && sourceKind === kind.name && dateText === getFormDay(form)
-    // Skips equal values that this visit has recorded itself, because the import would date them to the earlier visit.
-    // If both are the same visit, it skips all equal values.
+    // Skips equal values that this visit has recorded itself, because the import would mark them as copied from the
+    // earlier visit. If both are the same visit, it skips all equal values.
     const isUnchanged = (key: string) =>
       !(key in data) ||
       ((isSameVisit || form.origins[key]?.day === undefined) && isSameValue(form.record[key], data[key]))

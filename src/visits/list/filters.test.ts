@@ -105,7 +105,7 @@ it.each<[what: string, filters: Partial<VisitFilters>, ids: number[], total: num
     1,
   ],
   [
-    'no latest visit that is unsent, but counts an earlier one',
+    'nothing if only an earlier visit is unsent, but counts that one',
     { quarterComplete: '2', uploadStatus: '未上传' },
     [],
     1,
@@ -181,7 +181,7 @@ it('accepts only complete hypertension visits for the upload', async () => {
   const { rows } = await readVisits(recordKinds.hypertension, defaultVisitFilters, { number: 1, size: 20 })
   const [row] = rows
   const completeRow = { ...row!, form: { compeleteRate: '100' } }
-  expect([row!, completeRow].map((one) => ticks?.accepts?.(one))).toEqual([false, true])
+  expect([row!, completeRow].map((visitRow) => ticks?.accepts?.(visitRow))).toEqual([false, true])
 })
 
 it('updates the cached list after a visit is deleted', async () => {

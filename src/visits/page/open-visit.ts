@@ -99,8 +99,8 @@ export async function findOriginsOfFindings(
   record: FormRecord,
   day: string,
 ): Promise<Origins> {
-  const findOriginsIn = (earlier: readonly FormRecord[]) =>
-    findCarriedOverOrigins(kind.form, record, day, earlier)
+  const findOriginsIn = (earlierRecords: readonly FormRecord[]) =>
+    findCarriedOverOrigins(kind.form, record, day, earlierRecords)
   // Compares the record with itself, to find all findings with an earlier date.
   const findingKeys = Object.keys(findOriginsIn([record]))
   if (!findingKeys.length) return {}
@@ -120,12 +120,13 @@ async function copyVisitForDay(
   context: VisitContext,
   day = today(),
 ): Promise<CarriedOverValues> {
-  const getRecord = (one: StoredVisit) => extractFirstVisitMark(visitToForm(kind, one) ?? {}).record
-  const copyVisit = (one: StoredVisit) =>
+  const getRecord = (storedVisit: StoredVisit) =>
+    extractFirstVisitMark(visitToForm(kind, storedVisit) ?? {}).record
+  const copyVisit = (storedVisit: StoredVisit) =>
     copyEarlierVisit(
       kind,
       context,
-      { record: getRecord(one), day: storedTimeToDay(one.followupDate) || today() },
+      { record: getRecord(storedVisit), day: storedTimeToDay(storedVisit.followupDate) || today() },
       day,
     )
   const { record: copiedRecord, origins: copiedOrigins } = copyVisit(visit)
@@ -135,7 +136,7 @@ async function copyVisitForDay(
   const copiedValues = { record: copiedRecord, origins: { ...findingOrigins, ...copiedOrigins } }
   if (wasResidentMet(getRecord(visit))) return copiedValues
   const earlierVisits = await findVisitsBefore(kind, visit.certNumId, storedTimeToDay(visit.followupDate))
-  const lastMetVisit = earlierVisits.find((one) => wasResidentMet(getRecord(one)))
+  const lastMetVisit = earlierVisits.find((earlierVisit) => wasResidentMet(getRecord(earlierVisit)))
   if (!lastMetVisit) return copiedValues
   const { record, origins } = copyVisit(lastMetVisit)
   const answeredKeys = Object.keys(record).filter(

@@ -74,7 +74,7 @@ export function getRequiredAnswerKeys(
   return conditions.flatMap(getConditionKeys)
 }
 
-/** Returns the values that were entered in the second visit's form, and those that belong to them. */
+/** Returns the values that the doctor entered at the second visit of the day, and those that belong to them. */
 function getSecondVisitValues(
   { classedBy }: VisitKind,
   form: Form,
@@ -104,8 +104,8 @@ function getSecondVisitValues(
 }
 
 /**
- * Merges the form of a second visit into the stored one. Values with which the form was opened are from an earlier day,
- * and only fill required fields that are still empty.
+ * Merges the form of a second visit on the same day into the stored visit. Values with which the form was opened are
+ * from an earlier day, and only fill required fields that are still empty.
  */
 export function mergeFormIntoVisit(
   kind: VisitKind,

@@ -13,8 +13,8 @@ import { hasSentSpecialArchive, saveSpecialArchiveFromVisit } from './special-ar
 
 interface PageActions {
   /**
-   * Waits for inputs that still look up the typed text, and checks whose visit it is. Returns false if the doctor
-   * cancels.
+   * Completes inputs whose text is still being looked up, and checks whether the visit belongs to the entered resident.
+   * Returns false if the doctor cancels or has to correct an input.
    */
   settleInputs: () => Promise<boolean>
   /** Returns the record as a save would store it. */

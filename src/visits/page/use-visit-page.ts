@@ -157,7 +157,7 @@ export function useVisitPage(kind: VisitKind) {
     onLoaded,
     // Deletes the draft only now. Otherwise it would be lost if the device was switched off while the page was loading.
     onReady: () => isFromDraft && deleteDraft(recordKind, form.record.certNumId),
-    openFor: (person) => openVisitOrBlank({ type: 'beginAgain', ...person }),
+    openFor: (resident) => openVisitOrBlank({ type: 'beginAgain', ...resident }),
     residentChange: {
       residentKeys: RESIDENT_DETAIL_KEYS,
       needsNumber: true,
@@ -175,7 +175,7 @@ export function useVisitPage(kind: VisitKind) {
     async onSaved() {
       isFirst = lastSavedVisit?.isFirst === true
       if (lastSavedVisit?.unchangedKeys.length) {
-        // Values that an earlier visit of that day already had no longer count as carried over, except for old findings.
+        // Removes the origins of values that an earlier visit of that day already had. Old findings get theirs back.
         for (const key of lastSavedVisit.unchangedKeys) delete form.origins[key]
         const day = parseDay(lastSavedVisit.record.followupDate)
         Object.assign(form.origins, await findOriginsOfFindings(kind, form.record, day))
