@@ -42,7 +42,7 @@ export const blankVisit = {
 type VisitKey = keyof typeof blankVisit
 
 /** Yes-or-no questions, with the keys that hold the details of a "yes". */
-const DETAIL_KEYS = {
+const DETAIL_KEYS_BY_QUESTION = {
   isLost: ['noVisitReason'],
   isHosp: ['hospDay'],
   condWorsenCheck: ['adSymptoms'],
@@ -52,7 +52,7 @@ const DETAIL_KEYS = {
 /** Fills in missing answers of a stored visit: "yes" if there are details, otherwise "no". */
 export const addMissingAnswers = (record: FormRecord): FormRecord => ({
   ...Object.fromEntries(
-    Object.entries(DETAIL_KEYS).map(([key, detailKeys]) => [
+    Object.entries(DETAIL_KEYS_BY_QUESTION).map(([key, detailKeys]) => [
       key,
       detailKeys.some((name) => !isBlank(record[name]) && record[name] !== '0') ? YES_CODE : NO_CODE,
     ]),
@@ -63,13 +63,13 @@ export const addMissingAnswers = (record: FormRecord): FormRecord => ({
 /** Returns empty details for all questions that were answered with "no". */
 export const createEmptyDetails = (record: FormRecord): FormRecord =>
   createEmptyTexts(
-    ...Object.entries(DETAIL_KEYS).flatMap(([key, detailKeys]) =>
+    ...Object.entries(DETAIL_KEYS_BY_QUESTION).flatMap(([key, detailKeys]) =>
       record[key] === NO_CODE ? detailKeys : [],
     ),
   )
 
-const clearDetailsWhileNo = (key: keyof typeof DETAIL_KEYS): FieldHandler =>
-  clearFieldsWhile({ key, is: NO_CODE }, ...DETAIL_KEYS[key])
+const clearDetailsWhileNo = (key: keyof typeof DETAIL_KEYS_BY_QUESTION): FieldHandler =>
+  clearFieldsWhile({ key, is: NO_CODE }, ...DETAIL_KEYS_BY_QUESTION[key])
 
 /** Questions that are answered with "no" by default, but not if the resident wasn't reached. */
 const DEFAULT_NO_KEYS = ['managerVisit', 'isHosp', 'condWorsenCheck', 'isNewComorbidity'] satisfies VisitKey[]

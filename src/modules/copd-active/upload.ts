@@ -45,7 +45,7 @@ const toServerDrug = (drug: StoredRecord): StoredRecord =>
   )
 
 /** Empty rows aren't sent, because the server would store them as drugs. */
-const isFilledIn = ({ drugNames, everyDayTime, oneDosage }: StoredRecord): boolean =>
+const isDrugFilledIn = ({ drugNames, everyDayTime, oneDosage }: StoredRecord): boolean =>
   [drugNames, everyDayTime, oneDosage].some(Boolean)
 
 function mapCopdActiveFollowUpUploadData(visit: StoredRecord): StoredRecord {
@@ -55,7 +55,7 @@ function mapCopdActiveFollowUpUploadData(visit: StoredRecord): StoredRecord {
     ...visit,
     ...(isNotApplicable('heartRate') && { heartRate: '', heartRateText: NOT_APPLICABLE_TEXT }),
     ...(isNotApplicable('sp') && { sp: '', spText: NOT_APPLICABLE_TEXT }),
-    copdDrugList: toRecords(visit.copdDrugList).map(toServerDrug).filter(isFilledIn),
+    copdDrugList: toRecords(visit.copdDrugList).map(toServerDrug).filter(isDrugFilledIn),
     residentName: visit.residentName || '',
     certNumId: visit.certNumId || '',
     inputter: visit.inputter || '',

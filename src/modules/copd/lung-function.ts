@@ -45,19 +45,19 @@ export function assessBronchodilation({ fev1, szhFev1 }: FormRecord): string | u
 const FEV1_KEYS = ['fev1', 'szhFev1']
 
 /** Returns false if one value is from today, and the other from an earlier visit. */
-const hasComparableValues = ({ origins }: Form) => origins.fev1?.day === origins.szhFev1?.day
+const hasComparableFev1Values = ({ origins }: Form) => origins.fev1?.day === origins.szhFev1?.day
 
 /**
  * Updates the result of the bronchodilation test when FEV1 changes. Clears a result that can't be calculated any more,
  * unless the doctor selected it.
  */
 export const updateBronchodilationResult = withUndo(['zqgjg'], FEV1_KEYS, (form, _value, before) => {
-  const [zqgjg, formerResult] = hasComparableValues(form)
+  const [zqgjg, formerResult] = hasComparableFev1Values(form)
     ? [form.record, before ?? {}].map(assessBronchodilation)
     : []
-  const isUnchanged = before && FEV1_KEYS.every((key) => isSameValue(before[key], form.record[key]))
+  const isFev1Unchanged = before && FEV1_KEYS.every((key) => isSameValue(before[key], form.record[key]))
   if (zqgjg) form.fill({ zqgjg }, { zqgjg: { text: '' } })
-  else if (isUnchanged) return
+  else if (isFev1Unchanged) return
   else if (form.origins.zqgjg || (formerResult && formerResult === form.record.zqgjg))
     form.fill({ zqgjg: '' })
 })

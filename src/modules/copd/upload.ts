@@ -4,7 +4,7 @@ import type { StoredRecord } from '@/records/stored'
 import { copyServerVisitFields, getResidentDayKey, omitMetadata, withRowIdentity } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
-const formatActivity = ({ dqdydLow, dqdydMid, dqdydHigh }: StoredRecord): string =>
+const formatWeeklyActivity = ({ dqdydLow, dqdydMid, dqdydHigh }: StoredRecord): string =>
   [
     dqdydLow && `低强度:${dqdydLow}分钟/周`,
     dqdydMid && `中强度:${dqdydMid}分钟/周`,
@@ -44,7 +44,7 @@ function splitRemovedDrugIds({ removeMedicineRecordIds: ids }: StoredRecord): St
 function mapCopdFollowUpUploadData(visit: StoredRecord): StoredRecord {
   const item = {
     ...visit,
-    dqdyd: formatActivity(visit) || visit.dqdyd,
+    dqdyd: formatWeeklyActivity(visit) || visit.dqdyd,
     hxyyblfy: Array.isArray(visit.hxyyblfy) ? visit.hxyyblfy.join() : visit.hxyyblfy,
     copdDrugList: toRecords(visit.copdFollowUpCurdrugstatList).map(toServerDrug),
     dietaryList: toRecords(visit.dietaryList).map(toServerFood),

@@ -68,7 +68,7 @@ async function openPage(query: PageQuery) {
 }
 
 /** Opens a visit that receives the readings of a blood pressure monitor. */
-async function openWithMonitor(query: PageQuery) {
+async function openVisitWithMonitor(query: PageQuery) {
   platform.navigation.pages = () => [{ key: 1, route: '', query: {} }]
   const visit = await openPage(query)
   const keys = { highPressure: 'systolicPress', heart: 'rate' }
@@ -948,7 +948,7 @@ describe('editing a stored visit', () => {
   it('applies a reading to the edited visit and updates its class after an earlier visit was shown', async () => {
     useAppStore().setOptions = { followupClass: { value: true, systolicPress: 140, systolicPress1: 140 } }
     await addVisit(2, { ...latestVisit, followupDate: today() })
-    const { record, history } = await openWithMonitor({ type: 'edit', id: 2 })
+    const { record, history } = await openVisitWithMonitor({ type: 'edit', id: 2 })
     await history.view(1)
     sendReading(151)
     // A reading from the monitor’s memory may belong to another resident.
@@ -977,7 +977,7 @@ describe('editing a stored visit', () => {
   })
 
   it('suggests a reading for a visit of an earlier day instead of filling it in', async () => {
-    const { form, record } = await openWithMonitor({ type: 'edit', id: 1 })
+    const { form, record } = await openVisitWithMonitor({ type: 'edit', id: 1 })
     sendReading(151)
     expect(record.systolicPress).toBe('130')
     form.suggestions.systolicPress!.take()
@@ -985,7 +985,7 @@ describe('editing a stored visit', () => {
   })
 
   it('suggests the newest reading, or the last one to arrive if they are less than a minute apart', async () => {
-    const { form } = await openWithMonitor({ type: 'edit', id: 1 })
+    const { form } = await openVisitWithMonitor({ type: 'edit', id: 1 })
     const suggestedValues = [0, 40, 160].map((secondsAgo, i) => {
       sendReading(151 + i, 0, Date.now() - secondsAgo * 1_000)
       return form.suggestions.systolicPress?.text.split(' ').at(-1)
@@ -994,7 +994,7 @@ describe('editing a stored visit', () => {
   })
 
   it('keeps typed values when a reading arrives', async () => {
-    const { form, record } = await openWithMonitor({ type: 'create', ...LI })
+    const { form, record } = await openVisitWithMonitor({ type: 'create', ...LI })
     const enterValue = (key: string, text: string) => {
       const { field } = findField(form.definition, key)!
       form.set(field, key, text, 'input')
@@ -1010,7 +1010,7 @@ describe('editing a stored visit', () => {
   })
 
   it('lists the replaced readings beside a blood pressure until the resident changes', async () => {
-    const { form } = await openWithMonitor({ type: 'create', ...LI })
+    const { form } = await openVisitWithMonitor({ type: 'create', ...LI })
     const replacedReadings = [141, 152, 152, 163, 174, 185].map((pressure) => {
       sendReading(pressure)
       return describeValueOrigin(form, 'systolicPress').split('上次 ')[1]
@@ -1026,7 +1026,7 @@ describe('editing a stored visit', () => {
   })
 
   it('suggests a reading that started before the resident changed, instead of filling it in', async () => {
-    const { form, record } = await openWithMonitor({ type: 'create', ...LI })
+    const { form, record } = await openVisitWithMonitor({ type: 'create', ...LI })
     form.fill(ZHANG)
     form.state.named = ZHANG
     await vi.waitFor(() => expect(feedback.toasts.at(-1)).toContain('已换成'))
@@ -1041,7 +1041,7 @@ describe('editing a stored visit', () => {
   it.each(['new', 'cancel'])(
     'suggests a reading that arrives while the doctor is asked about the changed resident: %s',
     async (answer) => {
-      const { form, record } = await openWithMonitor({ type: 'create', ...LI })
+      const { form, record } = await openVisitWithMonitor({ type: 'create', ...LI })
       form.fill({ ...ZHANG, rate: '99' })
       vi.spyOn(platform.feedback, 'decide').mockImplementation(async () => {
         sendReading(151)
@@ -1055,7 +1055,7 @@ describe('editing a stored visit', () => {
 
   it('suggests a reading that arrives during a save instead of filling it in', async () => {
     await addVisit(2, { ...latestVisit, followupDate: today() })
-    const { form, record, save } = await openWithMonitor({ type: 'edit', id: 2 })
+    const { form, record, save } = await openVisitWithMonitor({ type: 'edit', id: 2 })
     const savePromise = save()
     sendReading(151)
     await savePromise

@@ -20,7 +20,7 @@ const omitEmptyRows = (archive: StoredRecord): StoredRecord =>
     ]),
   )
 
-const commonUpload = {
+const commonUploadParts = {
   keyOf: getResidentKey,
   // Accepted archives are deleted from the device, so there is nothing to update.
   takeOver: () => ({}),
@@ -28,7 +28,7 @@ const commonUpload = {
 } as const satisfies Partial<UploadKind>
 
 export const hypertensionArchiveUpload: UploadKind = {
-  ...commonUpload,
+  ...commonUploadParts,
   send: uploadGxyFirsVis,
   list: 'hyptensFirsVisList',
   toItem: (archive) => ({
@@ -41,7 +41,7 @@ export const hypertensionArchiveUpload: UploadKind = {
 }
 
 export const diabetesArchiveUpload: UploadKind = {
-  ...commonUpload,
+  ...commonUploadParts,
   send: uploadTnbFirsVis,
   list: 'diabatesFirsVisList',
   toItem: (archive) => ({ ...omitEmptyRows(archive), orgId: getInstitutionCode() }),
@@ -104,7 +104,7 @@ const isRegionalArchive = ({ version }: StoredRecord) =>
 
 /** All archives of a request have the same format: the regional one, if any of them was saved by `SpecialArchivePage`. */
 export const copdArchiveUpload: UploadKind = {
-  ...commonUpload,
+  ...commonUploadParts,
   list: 'archives',
   send({ archives, deviceId }, options) {
     const items = toRecords(archives)
