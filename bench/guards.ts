@@ -10,11 +10,12 @@ import { median } from './middle'
 import { measureStart } from './start'
 
 const ROUNDS = 3
-const SLOWDOWN = 6
+const CPU_SLOWDOWN = 6
 
 interface GuardTimes {
+  /** From opening the address until the first page is drawn. */
   start: number
-  /** Script time while the application is open for an hour. */
+  /** Time that scripts run while the application is open for an hour. */
   hour: number
 }
 
@@ -23,21 +24,21 @@ async function measure(build: 'application' | 'unguarded'): Promise<GuardTimes> 
   const context = await chromium.launchPersistentContext(profile, { executablePath: findOrInstallChromium() })
   const host = await startHost({ folder: await buildIfNeeded(build), port: 0, allowedOrigins: [] })
   const start = await measureStart(context, host)
-  // The host has been stopped, so the application opens offline.
+  // `measureStart` has stopped the host, so the application opens offline.
   const page = await context.newPage()
-  const browser = await context.newCDPSession(page)
+  const cdpSession = await context.newCDPSession(page)
   await page.clock.install()
   await page.goto(host.url)
   await page.locator('main').waitFor()
-  await browser.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN })
-  await browser.send('Performance.enable')
-  const readWorkTime = async () => {
-    const { metrics } = await browser.send('Performance.getMetrics')
+  await cdpSession.send('Emulation.setCPUThrottlingRate', { rate: CPU_SLOWDOWN })
+  await cdpSession.send('Performance.enable')
+  const readScriptTime = async () => {
+    const { metrics } = await cdpSession.send('Performance.getMetrics')
     return metrics.find(({ name }) => name === 'ScriptDuration')!.value * 1_000
   }
-  const workTimeBefore = await readWorkTime()
+  const scriptTimeBefore = await readScriptTime()
   await page.clock.runFor('01:00:00')
-  const hour = (await readWorkTime()) - workTimeBefore
+  const hour = (await readScriptTime()) - scriptTimeBefore
   await context.close()
   rmSync(profile, { recursive: true })
   return { start, hour }
@@ -50,9 +51,9 @@ export async function measureGuards(): Promise<Record<'with' | 'without', GuardT
     rounds.without.push(await measure('unguarded'))
     rounds.with.push(await measure('application'))
   }
-  const getMedians = (measured: GuardTimes[]) => ({
-    start: median(measured.map(({ start }) => start)),
-    hour: median(measured.map(({ hour }) => hour)),
+  const getMedians = (times: GuardTimes[]) => ({
+    start: median(times.map(({ start }) => start)),
+    hour: median(times.map(({ hour }) => hour)),
   })
   return { with: getMedians(rounds.with), without: getMedians(rounds.without) }
 }

@@ -19,7 +19,7 @@ const recordLists = Array.from({ length: 100 }, (_, list) =>
   })),
 )
 
-async function insertBare(): Promise<void> {
+async function insertWithSql(): Promise<void> {
   const columns = Object.keys(recordLists[0]![0]!)
   const insert = `INSERT INTO followUp (${columns.join()}) VALUES (${columns.map(() => '?').join()})`
   for (const list of recordLists) {
@@ -29,7 +29,7 @@ async function insertBare(): Promise<void> {
   }
 }
 
-async function insertThroughLayer(): Promise<void> {
+async function insertThroughModelLayer(): Promise<void> {
   for (const list of recordLists) await addModel('followUp', list)
 }
 
@@ -45,11 +45,11 @@ async function measureInsert(insert: () => Promise<void>): Promise<number> {
 
 /** Returns the medians of several rounds, in milliseconds. Both variants take turns. */
 export async function measureInserts(): Promise<{ bare: number; layer: number }> {
-  const bare: number[] = []
-  const layer: number[] = []
+  const sqlTimes: number[] = []
+  const layerTimes: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
-    bare.push(await measureInsert(insertBare))
-    layer.push(await measureInsert(insertThroughLayer))
+    sqlTimes.push(await measureInsert(insertWithSql))
+    layerTimes.push(await measureInsert(insertThroughModelLayer))
   }
-  return { bare: median(bare), layer: median(layer) }
+  return { bare: median(sqlTimes), layer: median(layerTimes) }
 }

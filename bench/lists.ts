@@ -1,5 +1,6 @@
 /**
- * Measures the first page of long lists with each of their filters: the SQL statements alone, and the whole function.
+ * Measures how long the first page of long lists takes with each filter: its SQL statements alone, and the whole
+ * function that reads it.
  */
 import dayjs from 'dayjs'
 import { addModel, sqlModel } from '@/database/connection'
@@ -18,35 +19,36 @@ import { median } from './middle'
 
 const RESIDENT_COUNT = 5_000
 const VISITS_PER_RESIDENT = 40
-const CHUNK_SIZE = 500
+const BATCH_SIZE = 500
 const QUARTER_MS = 91 * 86_400_000
 const ROUNDS = 7
 
 const NOW = Date.now()
 const LONG_TEXT = '一般情况良好，按时服药。'.repeat(60)
 
-const createIdNumber = (person: number) => `330106195203${String(person).padStart(6, '0')}`
+const createIdNumber = (residentIndex: number) => `330106195203${String(residentIndex).padStart(6, '0')}`
 const createGridCode = (row: number) => `4399210010${row % 12}`
-const createResidentColumns = (person: number) => ({
-  residentName: `王秀英${person}`,
-  certNumId: createIdNumber(person),
+const createResidentColumns = (residentIndex: number) => ({
+  residentName: `王秀英${residentIndex}`,
+  certNumId: createIdNumber(residentIndex),
   is_deleted: 0,
 })
 
-/** Returns a function that creates the visit of a row. The earliest visits of all residents come first. */
-const createVisitWriter = (table: VisitTable) => (row: number) => {
-  const person = row % RESIDENT_COUNT
+/** Returns a function that creates a visit from its row number. The earliest visits of all residents come first. */
+const createVisitRowFactory = (table: VisitTable) => (row: number) => {
+  const residentIndex = row % RESIDENT_COUNT
   const quartersAgo = VISITS_PER_RESIDENT - Math.floor(row / RESIDENT_COUNT)
   // Spreads the visits over a quarter, so that some residents have already had one in the current quarter.
-  const followupDate = NOW - quartersAgo * QUARTER_MS + Math.floor((person / RESIDENT_COUNT) * QUARTER_MS)
+  const followupDate =
+    NOW - quartersAgo * QUARTER_MS + Math.floor((residentIndex / RESIDENT_COUNT) * QUARTER_MS)
   return {
-    ...createResidentColumns(person),
+    ...createResidentColumns(residentIndex),
     followupDate,
     nextFlupDate: followupDate + QUARTER_MS,
     lastTime: followupDate,
     compeleteRate: '100',
-    uploadStatus: quartersAgo === 1 && person % 50 === 0 ? '未上传' : '已上传',
-    divisionId: createGridCode(person),
+    uploadStatus: quartersAgo === 1 && residentIndex % 50 === 0 ? '未上传' : '已上传',
+    divisionId: createGridCode(residentIndex),
     ...(table === 'followUp' && { type: 1 }),
     data: JSON.stringify({ specPopClass: '05', text: LONG_TEXT }),
   }
@@ -116,10 +118,10 @@ const readConstitutionPage = (filters: Partial<typeof constitutionListConfig.fil
 const NAME_FILTER = { searchText: '张秀英' }
 const ID_NUMBER_FILTER = { searchText: '3301061952' }
 const GRID_FILTER = { divisionId: '43992100103' }
-const NEARBY_DAYS = [-20, 20].map((days) => dayjs().add(days, 'day').format('YYYY-MM-DD'))
+const NEARBY_DAY_RANGE = [-20, 20].map((days) => dayjs().add(days, 'day').format('YYYY-MM-DD'))
 
-/** Returns functions for each filter of the list, and for two that count visits by quarter and by day. */
-function createVisitReads(source: VisitRecordKind): MeasuredList['reads'] {
+/** Returns functions that read the first page with each filter, and two that count visits by quarter and by day. */
+function createVisitReaders(source: VisitRecordKind): MeasuredList['reads'] {
   const readPage = (filters: Partial<typeof defaultVisitFilters>) => () =>
     readVisits(source, { ...defaultVisitFilters, ...filters }, FIRST_PAGE)
   const visitSource = { tableName: source.table, type: source.type }
@@ -132,9 +134,9 @@ function createVisitReads(source: VisitRecordKind): MeasuredList['reads'] {
     追加随访: readPage({ append: '1' }),
     '已随访-本季度': readPage({ quarterComplete: '1' }),
     '未随访-本季度': readPage({ quarterComplete: '2' }),
-    下次随访: readPage({ nextFlupDateRange: NEARBY_DAYS }),
-    保存时间: readPage({ lastTime: NEARBY_DAYS }),
-    随访时间: readPage({ followupDateRange: NEARBY_DAYS }),
+    下次随访: readPage({ nextFlupDateRange: NEARBY_DAY_RANGE }),
+    保存时间: readPage({ lastTime: NEARBY_DAY_RANGE }),
+    随访时间: readPage({ followupDateRange: NEARBY_DAY_RANGE }),
     查看历史: readPage({ checked: true }),
     'counts by quarter': () => readQuarterCounts(visitSource, ''),
     'counts by day': () => readDayCounts(visitSource, 'nextFlupDate', ''),
@@ -145,14 +147,14 @@ const lists: Readonly<Record<string, MeasuredList>> = {
   '200,000 visits': {
     table: 'followUp',
     rows: RESIDENT_COUNT * VISITS_PER_RESIDENT,
-    write: createVisitWriter('followUp'),
-    reads: createVisitReads(recordKinds.hypertension),
+    write: createVisitRowFactory('followUp'),
+    reads: createVisitReaders(recordKinds.hypertension),
   },
   '200,000 general visits': {
     table: 'commonFollowUp',
     rows: RESIDENT_COUNT * VISITS_PER_RESIDENT,
-    write: createVisitWriter('commonFollowUp'),
-    reads: createVisitReads(recordKinds.general),
+    write: createVisitRowFactory('commonFollowUp'),
+    reads: createVisitReaders(recordKinds.general),
   },
   '100,000 archives': {
     table: 'profile',
@@ -194,17 +196,17 @@ const lists: Readonly<Record<string, MeasuredList>> = {
       '随访-未上传 or 随访-上传失败': readHouseholdPage({ visitStatus: ['随访-未上传', '随访-上传失败'] }),
       '随访-无数据': readHouseholdPage({ visitStatus: ['随访-无数据'] }),
       本月度需签约: readHouseholdPage({ renewal: '1' }),
-      建档日期: readHouseholdPage({ createDate: NEARBY_DAYS }),
+      建档日期: readHouseholdPage({ createDate: NEARBY_DAY_RANGE }),
     },
   },
 }
 
 async function fillTable({ table, rows, write }: MeasuredList): Promise<void> {
   await platform.sqlite.run(currentDatabase.name, `DELETE FROM ${table}`)
-  for (let first = 0; first < rows; first += CHUNK_SIZE) {
+  for (let first = 0; first < rows; first += BATCH_SIZE) {
     await addModel(
       table,
-      Array.from({ length: CHUNK_SIZE }, (_, row) => write(first + row)),
+      Array.from({ length: BATCH_SIZE }, (_, row) => write(first + row)),
     )
   }
 }
@@ -216,7 +218,7 @@ const clearListCache = (table: string) =>
     `UPDATE ${table} SET reason = NULL WHERE rowid = (SELECT min(rowid) FROM ${table})`,
   )
 
-/** Returns the SQL statements that a function runs on the table. */
+/** Calls `read` and returns the SQL statements that it runs on the table. */
 async function recordStatements(
   table: string,
   read: () => Promise<unknown>,
@@ -244,15 +246,15 @@ async function measureTime(table: string, work: () => Promise<unknown>): Promise
 /** Returns the medians of several rounds, in milliseconds. Both variants take turns. */
 async function measure(table: string, read: () => Promise<unknown>): Promise<{ bare: number; list: number }> {
   const statements = await recordStatements(table, read)
-  const bare: number[] = []
-  const list: number[] = []
+  const sqlTimes: number[] = []
+  const listTimes: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
-    bare.push(
+    sqlTimes.push(
       await measureTime(table, () => Promise.all(statements.map(([sql, values]) => sqlModel(sql, values)))),
     )
-    list.push(await measureTime(table, read))
+    listTimes.push(await measureTime(table, read))
   }
-  return { bare: median(bare), list: median(list) }
+  return { bare: median(sqlTimes), list: median(listTimes) }
 }
 
 export async function measureFirstPages(): Promise<Record<string, { bare: number; list: number }>> {

@@ -17,7 +17,7 @@ const otherFields = Object.fromEntries(
   Array.from({ length: 90 }, (_, field) => [`answer${field}`, '无特殊情况']),
 )
 
-/** Creates the pages of a download. `updateTime` is when the server last changed the archives. */
+/** Creates the pages of a download. At `updateTime`, the server last changed the archives. */
 const createPages = (updateTime: string): ServerRow[][] =>
   Array.from({ length: 100 }, (_, page) =>
     Array.from({ length: 100 }, (_, row) => {
@@ -28,10 +28,10 @@ const createPages = (updateTime: string): ServerRow[][] =>
     }),
   )
 
-const archivesBefore = createPages('2026-05-01 08:00:00')
-const archivesAfter = createPages('2026-05-02 08:00:00')
+const originalPages = createPages('2026-05-01 08:00:00')
+const updatedPages = createPages('2026-05-02 08:00:00')
 
-async function insertBare(pages: ServerRow[][]): Promise<void> {
+async function insertWithSql(pages: ServerRow[][]): Promise<void> {
   const columns = Object.keys(pages[0]![0]!)
   const insert = `INSERT INTO profile (${columns.join()}) VALUES (${columns.map(() => '?').join()})`
   for (const page of pages) {
@@ -41,7 +41,7 @@ async function insertBare(pages: ServerRow[][]): Promise<void> {
   }
 }
 
-async function merge(pages: ServerRow[][]): Promise<void> {
+async function mergePages(pages: ServerRow[][]): Promise<void> {
   for (const page of pages) await mergeSyncRows(businessTables.profile, page)
 }
 
@@ -59,15 +59,15 @@ async function measureWrite(write: () => Promise<void>): Promise<number> {
  * archives have changed.
  */
 export async function measureMerges(): Promise<{ bare: number; changed: number; unchanged: number }> {
-  const bare: number[] = []
-  const changed: number[] = []
-  const unchanged: number[] = []
+  const sqlTimes: number[] = []
+  const changedTimes: number[] = []
+  const unchangedTimes: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
     await platform.sqlite.run(currentDatabase.name, 'DELETE FROM profile')
-    bare.push(await measureWrite(() => insertBare(archivesBefore)))
-    changed.push(await measureWrite(() => merge(archivesAfter)))
-    unchanged.push(await measureWrite(() => merge(archivesAfter)))
+    sqlTimes.push(await measureWrite(() => insertWithSql(originalPages)))
+    changedTimes.push(await measureWrite(() => mergePages(updatedPages)))
+    unchangedTimes.push(await measureWrite(() => mergePages(updatedPages)))
   }
   await platform.sqlite.run(currentDatabase.name, 'DELETE FROM profile')
-  return { bare: median(bare), changed: median(changed), unchanged: median(unchanged) }
+  return { bare: median(sqlTimes), changed: median(changedTimes), unchanged: median(unchangedTimes) }
 }

@@ -13,8 +13,8 @@ import { measureTap } from './tap'
 
 const serve = async (build: 'application' | 'workbench', port = 0) =>
   startHost({ folder: await buildIfNeeded(build), port, allowedOrigins: [] })
-const application = await serve('application')
-const workbench = await serve('workbench')
+const applicationHost = await serve('application')
+const workbenchHost = await serve('workbench')
 // Uses a profile on disk. A private window would keep the database in memory.
 const profile = mkdtempSync(join(tmpdir(), 'bench-'))
 const context = await chromium.launchPersistentContext(profile, {
@@ -23,20 +23,20 @@ const context = await chromium.launchPersistentContext(profile, {
 })
 
 const page = await context.newPage()
-await page.goto(workbench.url)
+await page.goto(workbenchHost.url)
 await page.waitForFunction(() => window.workbench)
 const insertTimes = await page.evaluate(() => window.workbench.measureInserts())
 const mergeTimes = await page.evaluate(() => window.workbench.measureMerges())
-const firstPages = await page.evaluate(() => window.workbench.measureFirstPages())
+const firstPageTimes = await page.evaluate(() => window.workbench.measureFirstPages())
 await page.evaluate(() => window.workbench.logIn())
 await page.close()
-await workbench.close()
+await workbenchHost.close()
 // Uses the workbench's port, so that the application opens the same database.
-const hostWithVisits = await serve('application', workbench.port)
+const hostWithVisits = await serve('application', workbenchHost.port)
 const tapTime = await measureTap(context, hostWithVisits.url)
 await hostWithVisits.close()
 const synchronisationTimes = await measureSynchronisation(await buildIfNeeded('application'))
-const startTime = await measureStart(context, application)
+const startTime = await measureStart(context, applicationHost)
 const guardTimes = await measureGuards()
 
 await context.close()
@@ -46,8 +46,8 @@ const formatRow = (ms: number, bare?: number) => ({
   ms: Math.round(ms),
   ...(bare && { ratio: Math.round((ms / bare) * 100) / 100 }),
 })
-/** Returns the time for inserting that many records with the SQL statement alone. */
-const estimateBareInserts = (rows: number) => (insertTimes.bare * rows) / 10_000
+/** Estimates the time for inserting that many records with the SQL statement alone. */
+const estimateSqlInsertTime = (rows: number) => (insertTimes.bare * rows) / 10_000
 console.table({
   'insert 10,000 records, bare': formatRow(insertTimes.bare),
   'insert 10,000 records, model layer': formatRow(insertTimes.layer, insertTimes.bare),
@@ -55,7 +55,7 @@ console.table({
   'merge 10,000 archives, all changed': formatRow(mergeTimes.changed, mergeTimes.bare),
   'merge 10,000 archives, none changed': formatRow(mergeTimes.unchanged, mergeTimes.bare),
   ...Object.fromEntries(
-    Object.entries(firstPages).map(([name, { bare, list }]) => [
+    Object.entries(firstPageTimes).map(([name, { bare, list }]) => [
       `first page of ${name}`,
       formatRow(list, bare),
     ]),
@@ -68,12 +68,12 @@ console.table({
   'the same hour with them': formatRow(guardTimes.with.hour),
   [`first synchronisation, ${synchronisationTimes.rows} records`]: formatRow(
     synchronisationTimes.first,
-    estimateBareInserts(synchronisationTimes.rows),
+    estimateSqlInsertTime(synchronisationTimes.rows),
   ),
   'longest wait for a tap meanwhile': formatRow(synchronisationTimes.longestWait),
   'a synchronisation that changes nothing': formatRow(
     synchronisationTimes.again,
-    estimateBareInserts(synchronisationTimes.rows),
+    estimateSqlInsertTime(synchronisationTimes.rows),
   ),
   'the answers to its requests alone': formatRow(synchronisationTimes.answers),
 })

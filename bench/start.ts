@@ -4,6 +4,7 @@ import type { Host } from '../server/host'
 import { median } from './middle'
 
 export async function measureStart(context: BrowserContext, host: Host): Promise<number> {
+  // Installs the service worker, with which the application opens offline.
   const firstPage = await context.newPage()
   await firstPage.goto(host.url)
   await firstPage.evaluate(() => navigator.serviceWorker.ready)

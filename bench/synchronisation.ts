@@ -1,7 +1,7 @@
 /**
  * Measures a device's first synchronisation, with 5,000 residents and 50,000 visits, and a second one without changes.
- * Playwright disconnects while the application synchronises, because observing its requests would take a third of the
- * time.
+ * Playwright disconnects while the application synchronises, because a third of the time would go into observing its
+ * requests.
  */
 import { spawn } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
@@ -14,7 +14,7 @@ import { startHost } from '../server/host'
 import { startSeparateServer } from './server'
 
 const TIMEOUT_MS = 600_000
-/** The application sends that many, two for each kind of record. */
+/** The application sends this many requests at once, two for each kind of record. */
 const REQUESTS_AT_ONCE = 10
 
 interface SynchronisationTimes {
@@ -23,10 +23,10 @@ interface SynchronisationTimes {
   longestWait: number
 }
 
-async function waitForValue<T>(look: () => Promise<T | undefined> | T | undefined): Promise<T> {
+async function waitForValue<T>(read: () => Promise<T | undefined> | T | undefined): Promise<T> {
   const deadline = Date.now() + TIMEOUT_MS
   while (Date.now() < deadline) {
-    const value = await look()
+    const value = await read()
     if (value !== undefined) return value
     await pause(200)
   }
@@ -77,7 +77,7 @@ async function openBrowser(url: string) {
     async close() {
       const browserExit = new Promise((resolve) => browser.once('exit', resolve))
       const connection = await chromium.connectOverCDP(address)
-      // Closes the browser regularly. If it were killed, its processes would still write into the profile.
+      // Closes the browser properly. If it were killed, its processes would still write into the profile.
       await (await connection.newBrowserCDPSession()).send('Browser.close')
       await browserExit
       rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
@@ -85,11 +85,12 @@ async function openBrowser(url: string) {
   }
 }
 
-const startButton = (page: Page) => page.locator('button', { hasText: /^\s*同步\s*$/ })
+const synchronisationButton = (page: Page) => page.locator('button', { hasText: /^\s*同步\s*$/ })
 
 /** Lets the page click the button itself, and report the times in its title. */
-const startUnobserved = (page: Page) =>
-  startButton(page).evaluate((button: HTMLButtonElement) => {
+const startSynchronisation = (page: Page) =>
+  synchronisationButton(page).evaluate((button: HTMLButtonElement) => {
+    // Playwright disconnects meanwhile.
     const startDelay = 1_500
     setTimeout(() => {
       const startTime = performance.now()
@@ -132,10 +133,10 @@ export async function measureSynchronisation(folder: string) {
     const form = page.getByRole('dialog', { name: '从后台同步数据' })
     await form.getByRole('combobox').first().fill(sample.account)
     await form.locator('input[type="password"]').fill(sample.password)
-    for (const kind of await form.getByRole('checkbox').all()) await kind.click()
+    for (const checkbox of await form.getByRole('checkbox').all()) await checkbox.click()
   })
   const measureOnce = async (): Promise<SynchronisationTimes> => {
-    await browser.use(startUnobserved)
+    await browser.use(startSynchronisation)
     return waitForValue(async () => {
       const [state, took, longestWait] = (await browser.title())?.split(' ') ?? []
       return state === 'done' ? { took: Number(took), longestWait: Number(longestWait) } : undefined
@@ -155,8 +156,8 @@ export async function measureSynchronisation(folder: string) {
     page.on('request', (request) => {
       if (request.url().endsWith('/relay')) requests.push(request)
     })
-    await startButton(page).click()
-    await expect(startButton(page)).toBeEnabled({ timeout: TIMEOUT_MS })
+    await synchronisationButton(page).click()
+    await expect(synchronisationButton(page)).toBeEnabled({ timeout: TIMEOUT_MS })
     return measureReplies(requests)
   })
 

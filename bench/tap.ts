@@ -1,5 +1,5 @@
 /**
- * Measures the time from the tap on the home page to the rows of the list. Uses the archives that the workbench has
+ * Measures the time from a tap on the home page until the list shows its rows. Uses the archives that the workbench has
  * written.
  */
 import type { BrowserContext } from '@playwright/test'
@@ -7,7 +7,7 @@ import { median } from './middle'
 
 const ROUNDS = 5
 /** Time for opening the database, which begins after the home page has appeared. */
-const OPENING_MS = 3_000
+const DATABASE_OPENING_MS = 3_000
 
 export async function measureTap(context: BrowserContext, url: string): Promise<number> {
   const times: number[] = []
@@ -16,7 +16,7 @@ export async function measureTap(context: BrowserContext, url: string): Promise<
     await page.goto(url)
     const card = page.getByRole('button', { name: '随访', exact: true })
     await card.waitFor()
-    await page.waitForTimeout(OPENING_MS)
+    await page.waitForTimeout(DATABASE_OPENING_MS)
     times.push(
       await card.evaluate(
         (element: HTMLElement) =>

@@ -1,6 +1,6 @@
 /**
- * The application's storage and database without its pages, for measurements and for tests that write directly. It has
- * its own build, which doctors never receive.
+ * The application's storage and database without its pages, for measurements and for tests that write to them directly.
+ * Has its own build, which doctors never receive.
  */
 import { addModel, sqlModel } from '@/database/connection'
 import { currentDatabase } from '@/database/operations'

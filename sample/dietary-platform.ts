@@ -86,7 +86,7 @@ const toList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []
 const createReply = (data: unknown) => ({ status: 200, msg: 'ok', data })
 const createErrorReply = (status: number, msg: string) => ({ status, msg, data: null })
 
-/** Decrypts a value of a villager's order, whose key is the token. */
+/** Decrypts a value in a villager's order. The key consists of the token's last 32 characters. */
 function decrypt(value: unknown, token: string): string {
   if (!toText(value)) return ''
   const key = token.slice(-32).padStart(32, '0')

@@ -27,8 +27,8 @@ export async function answerWithFaults(
   const fixedReplyRule = findRule('reply')
   if (fixedReplyRule) return { status: 200, body: toJson(fixedReplyRule.body) }
 
-  const envelope = answer()
-  return findRule('lose') ? undefined : { status: 200, body: toJson(envelope) }
+  const replyData = answer()
+  return findRule('lose') ? undefined : { status: 200, body: toJson(replyData) }
 }
 
 /** Answers a request to the system server or the client server. */
@@ -63,6 +63,7 @@ function changeLists(data: unknown, change: (list: unknown[]) => unknown[]): unk
 
 function createEnvelope(call: ApiRequest, records: SampleRecords, rules: FaultRule[]) {
   const hasRule = (kind: FaultRule['answer']) => rules.some((rule) => rule.answer === kind)
+  /** Without an ID number, returns the message if the whole request is to be refused. */
   const getRefusalMessage = (certNumId?: string) => {
     const rule = rules.find((one) => one.answer === 'refuse' && one.certNumId === certNumId)
     return rule && (rule.msg ?? '平台拒绝了这次请求')

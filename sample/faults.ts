@@ -32,7 +32,7 @@ export interface FaultRule {
   body?: unknown
 }
 
-/** Everyday peculiarities of real servers, which apply in every test. */
+/** Everyday peculiarities of real servers. They apply in every test that doesn't remove them. */
 const DEFAULT_RULES: readonly FaultRule[] = [
   { path: 'app/down/', answer: 'null' },
   { path: 'app/down/sys/followUpData', answer: 'no-grid' },

@@ -32,7 +32,7 @@ interface SampleSettings {
   size?: SampleSize
 }
 
-/** One request sends a list instead of an object. */
+/** The request that stores questionnaire templates sends a list instead of an object. */
 const toBody = (sent: unknown) => (Array.isArray(sent) ? { ...sent } : toRecord(sent))
 
 const readSizeSetting = (): SampleSize => (process.env.SAMPLE_SIZE === 'large' ? 'large' : 'usual')
@@ -89,16 +89,14 @@ export async function startSampleServer({
 
   const server = createServer(async (request, response) => {
     try {
-      const answer = await createReply(request)
-      if (!answer) return void response.destroy()
-      response
-        .writeHead(answer.status, { 'content-type': 'application/json; charset=utf-8' })
-        .end(answer.body)
+      const reply = await createReply(request)
+      if (!reply) return void response.destroy()
+      response.writeHead(reply.status, { 'content-type': 'application/json; charset=utf-8' }).end(reply.body)
     } catch (error) {
       response.writeHead(400).end(String(error))
     }
   })
-  // Keeps connections open: one that closed just before the next request would look like a fault.
+  // Keeps connections open, because one that closes just before the next request would look like a fault.
   server.keepAliveTimeout = 600_000
   server.listen(port, 'localhost')
   await once(server, 'listening')

@@ -27,14 +27,14 @@ const SAMPLE_RECORD_KINDS = [
 export type SampleRecordKind = (typeof SAMPLE_RECORD_KINDS)[number]
 
 export class SampleRecords {
-  readonly people: Resident[]
+  readonly residents: Resident[]
   private readonly kinds: Record<SampleRecordKind, Map<string, SampleEntry>>
-  /** Part of new identifiers, so that they differ from those of earlier runs, which devices may still have. */
+  /** Makes new identifiers differ from those of earlier runs, which devices may still have. */
   private readonly started = Date.now()
   private received = 0
   /** Caches the list of each kind, because devices request it page by page. */
   private gathered: Partial<Record<SampleRecordKind, { hasTwins: boolean; entries: SampleEntry[] }>> = {}
-  /** Includes records with `isTwin`. */
+  /** Whether lists include the records with `isTwin`. */
   hasTwins = false
   /** The sample server's own URL. */
   address = ''
@@ -42,8 +42,8 @@ export class SampleRecords {
   templates = '[]'
 
   constructor(size: SampleSize) {
-    const { people, records } = createSampleRecords(size)
-    this.people = people
+    const { residents, records } = createSampleRecords(size)
+    this.residents = residents
     const initialRecords: Partial<Record<SampleRecordKind, SampleEntry[]>> = records
     this.kinds = Object.fromEntries(
       SAMPLE_RECORD_KINDS.map((kind) => [

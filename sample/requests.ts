@@ -21,10 +21,11 @@ export interface ApiRequest {
 
 const UPLOAD_PREFIX = 'upload/'
 const EXAM_UPLOAD_PATH = 'upload/pc/checklst/appUploadHealtCheckAuxData'
-const BOTH_SERVERS_PREFIX = 'app/down/'
+/** Both servers answer downloads. */
+const DOWNLOAD_PREFIX = 'app/down/'
 /** The client server stores the doctors' templates for the constitution questionnaire here. */
 const TEMPLATES_PATH = 'config/data/sync_medicine_template'
-/** These paths need no login. */
+/** Paths that need no login. */
 const PUBLIC_PATHS = ['download/check', 'download/tcm']
 
 export function answerRequest(
@@ -36,7 +37,7 @@ export function answerRequest(
     if (method === 'POST') records.templates = toJson(Object.values(body))
     return records.templates
   }
-  if (root !== 'korvel-sys' && !path.startsWith(BOTH_SERVERS_PREFIX) && path !== EXAM_UPLOAD_PATH)
+  if (root !== 'korvel-sys' && !path.startsWith(DOWNLOAD_PREFIX) && path !== EXAM_UPLOAD_PATH)
     throw new RequestError(404, `${root} 没有这个接口`)
   const isPublic = PUBLIC_PATHS.includes(path)
   const isUpload = path.startsWith(UPLOAD_PREFIX)

@@ -17,24 +17,19 @@ function findLatestRecord(
     .sort((a, b) => String(b[dateKey]).localeCompare(String(a[dateKey])))[0]
 }
 
-/** The parts of a resident's data, and the key under which the reply contains each one. */
-const RESIDENT_DATA_PARTS: [
-  type: number,
-  name: string,
-  kind: SampleRecordKind,
-  dateKey: string,
-  label: string,
-][] = [
-  [1, 'basicInfoVO', 'archive', 'updateTime', '个人档案'],
-  [2, 'hyptensFollowUpVO', 'hypertension', 'followupDate', '高血压随访'],
-  [3, 'diabatesFollowUpVO', 'diabetes', 'followupDate', '糖尿病随访'],
-]
+/** The records that a reply about one resident contains, each with its type and key there. */
+const PULLED_RECORDS: [type: number, name: string, kind: SampleRecordKind, dateKey: string, label: string][] =
+  [
+    [1, 'basicInfoVO', 'archive', 'updateTime', '个人档案'],
+    [2, 'hyptensFollowUpVO', 'hypertension', 'followupDate', '高血压随访'],
+    [3, 'diabatesFollowUpVO', 'diabetes', 'followupDate', '糖尿病随访'],
+  ]
 
 export const residentQueryHandlers: Record<string, RequestHandler> = {
   'publichealth/suifang'({ certNumIds }, records) {
     if (!Array.isArray(certNumIds) || !certNumIds.length) throw new RequestError(400, '缺少参数 certNumIds')
     const [certNumId] = certNumIds
-    return RESIDENT_DATA_PARTS.flatMap(([type, name, kind, dateKey, label]) => {
+    return PULLED_RECORDS.flatMap(([type, name, kind, dateKey, label]) => {
       const record = findLatestRecord(records, kind, String(certNumId), dateKey)
       if (record) return [{ code: 200, msg: '查询成功', body: { type, [name]: record } }]
       return type === 1 ? [{ code: 404, msg: `没有${label}`, body: { type } }] : []
@@ -43,8 +38,8 @@ export const residentQueryHandlers: Record<string, RequestHandler> = {
 
   'tj/fetchBodyCheck'({ phyExamDateGe, phyExamDateLe, ip }, records) {
     if (!phyExamDateGe || !phyExamDateLe || !ip) throw new RequestError(400, '缺少体检日期或 IP')
-    return records.people.flatMap((person) => {
-      const lastCheckup = createCheckupRecord(person)
+    return records.residents.flatMap((resident) => {
+      const lastCheckup = createCheckupRecord(resident)
       if (
         !lastCheckup ||
         lastCheckup.date < String(phyExamDateGe) ||
@@ -52,11 +47,11 @@ export const residentQueryHandlers: Record<string, RequestHandler> = {
       )
         return []
       return {
-        certNumId: person.certNumId,
+        certNumId: resident.certNumId,
         followupDate: lastCheckup.date,
         ...lastCheckup.measurements,
         checkListMainDrugUseList: lastCheckup.drugs,
-        basicInfoVO: findLatestRecord(records, 'archive', person.certNumId, 'updateTime'),
+        basicInfoVO: findLatestRecord(records, 'archive', resident.certNumId, 'updateTime'),
       }
     })
   },
@@ -65,8 +60,8 @@ export const residentQueryHandlers: Record<string, RequestHandler> = {
     const uploadedCheckup = findLatestRecord(records, 'checkup', String(certNumId), 'examDate')
     if (uploadedCheckup)
       return [{ checkDate: uploadedCheckup.examDate, manaDoctor: uploadedCheckup.inputter }]
-    const person = records.people.find((one) => one.certNumId === certNumId)
-    const lastCheckup = person && createCheckupRecord(person)
+    const resident = records.residents.find((one) => one.certNumId === certNumId)
+    const lastCheckup = resident && createCheckupRecord(resident)
     return lastCheckup ? [{ checkDate: lastCheckup.date, manaDoctor: lastCheckup.doctorName }] : []
   },
 
@@ -74,8 +69,8 @@ export const residentQueryHandlers: Record<string, RequestHandler> = {
     const uploadedRecord = findLatestRecord(records, 'constitution', String(certNumId), 'assesTime')
     if (uploadedRecord)
       return [{ registerDate: uploadedRecord.assesTime, registerDoctorName: uploadedRecord.assesDoc }]
-    const person = records.people.find((one) => one.certNumId === certNumId)
-    const lastCheckup = person && person.age >= 65 && createCheckupRecord(person)
+    const resident = records.residents.find((one) => one.certNumId === certNumId)
+    const lastCheckup = resident && resident.age >= 65 && createCheckupRecord(resident)
     return lastCheckup ? [{ registerDate: lastCheckup.date, registerDoctorName: lastCheckup.doctorName }] : []
   },
 }

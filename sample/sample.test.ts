@@ -33,7 +33,7 @@ interface Envelope<Data> {
   msg: string
   data: Data
 }
-const call = async <Data>(path: string, body?: JsonRecord, root?: string) =>
+const callServer = async <Data>(path: string, body?: JsonRecord, root?: string) =>
   fromJson(await post(path, body, root)) as Envelope<Data>
 
 interface Result {
@@ -41,13 +41,13 @@ interface Result {
   failMsg: string
   data: JsonRecord
 }
-const FOLLOW_UPS = 'app/down/sys/followUpData'
-const VISIT_UPLOAD = 'upload/follow/appUploadHyptensFollowUp'
+const FOLLOW_UPS_PATH = 'app/down/sys/followUpData'
+const VISIT_UPLOAD_PATH = 'upload/follow/appUploadHyptensFollowUp'
 
 async function fetchVisits(): Promise<JsonRecord[]> {
   const visits: JsonRecord[] = []
   for (let current = 1; ; current++) {
-    const { data } = await call<{ hyptensFollowUp: JsonRecord[]; pages: number }>(FOLLOW_UPS, {
+    const { data } = await callServer<{ hyptensFollowUp: JsonRecord[]; pages: number }>(FOLLOW_UPS_PATH, {
       current,
       size: 100,
     })
@@ -63,14 +63,16 @@ it('creates residents with unique and valid ID numbers', () => {
 })
 
 it('rejects a wrong password', async () => {
-  expect(await call('app/down/user/list', { password: 'x' })).toMatchObject({ code: 401, data: null })
-  expect(await call(VISIT_UPLOAD, { pwd: undefined, password: getPasswordDigest() })).toMatchObject({
+  expect(await callServer('app/down/user/list', { password: 'x' })).toMatchObject({ code: 401, data: null })
+  expect(
+    await callServer(VISIT_UPLOAD_PATH, { pwd: undefined, password: getPasswordDigest() }),
+  ).toMatchObject({
     code: 401,
   })
 })
 
 it('sends records in pages, with their identifiers as numbers of 19 digits', async () => {
-  expect(await post(FOLLOW_UPS, { current: 1, size: 100 })).toMatch(/"id":\d{19}[,}]/)
+  expect(await post(FOLLOW_UPS_PATH, { current: 1, size: 100 })).toMatch(/"id":\d{19}[,}]/)
   const visits = await fetchVisits()
   expect(visits.length).toBeGreaterThan(200)
   expect(new Set(visits.map(({ id }) => id)).size).toBe(visits.length)
@@ -81,7 +83,9 @@ it('updates a record with a known identifier, and gives others a new one', async
   const [storedVisit] = visitsBefore
   const changedVisit = { ...storedVisit, rate: '99' }
   const newVisit = { ...storedVisit, id: '', followupDate: '2020-02-03', rate: '98' }
-  const { data: results } = await call<Result[]>(VISIT_UPLOAD, { followUpList: [changedVisit, newVisit] })
+  const { data: results } = await callServer<Result[]>(VISIT_UPLOAD_PATH, {
+    followUpList: [changedVisit, newVisit],
+  })
 
   expect(results.map(({ code }) => code)).toEqual(['0', '0'])
   expect(results[0]?.data.id).toBe(storedVisit?.id)
@@ -92,31 +96,37 @@ it('updates a record with a known identifier, and gives others a new one', async
 })
 
 it('keeps a drug until the device reports it as removed', async () => {
-  const list = 'hyptensFollowUpCurdrugstatList'
-  const storedVisit = (await fetchVisits()).find((visit) => (visit[list] as JsonRecord[]).length === 2)!
-  const [first, second] = storedVisit[list] as [JsonRecord, JsonRecord]
+  const drugListKey = 'hyptensFollowUpCurdrugstatList'
+  const storedVisit = (await fetchVisits()).find(
+    (visit) => (visit[drugListKey] as JsonRecord[]).length === 2,
+  )!
+  const [firstDrug, secondDrug] = storedVisit[drugListKey] as [JsonRecord, JsonRecord]
   const uploadAndGetDrugs = async (form: JsonRecord) => {
-    const { data: results } = await call<Result[]>(VISIT_UPLOAD, {
+    const { data: results } = await callServer<Result[]>(VISIT_UPLOAD_PATH, {
       followUpList: [{ ...storedVisit, ...form }],
     })
-    return results[0]?.data[list]
+    return results[0]?.data[drugListKey]
   }
-  expect(await uploadAndGetDrugs({ [list]: [second] })).toEqual([second, first])
-  const removeMedicineRecordIds = `${first.medicineId},`
-  expect(await uploadAndGetDrugs({ [list]: [second], removeMedicineRecordIds })).toEqual([second])
+  expect(await uploadAndGetDrugs({ [drugListKey]: [secondDrug] })).toEqual([secondDrug, firstDrug])
+  const removeMedicineRecordIds = `${firstDrug.medicineId},`
+  expect(await uploadAndGetDrugs({ [drugListKey]: [secondDrug], removeMedicineRecordIds })).toEqual([
+    secondDrug,
+  ])
 })
 
-it('rejects single records and shuffles the results if told to', async () => {
-  const [first, ...others] = await fetchVisits()
-  const second = others.find(({ certNumId }) => certNumId !== first?.certNumId)
+it('refuses single records and shuffles the results if a rule says so', async () => {
+  const [firstVisit, ...otherVisits] = await fetchVisits()
+  const secondVisit = otherVisits.find(({ certNumId }) => certNumId !== firstVisit?.certNumId)
   await sendControl([
-    { path: VISIT_UPLOAD, answer: 'shuffle' },
-    { path: VISIT_UPLOAD, answer: 'refuse', certNumId: first?.certNumId, msg: '已终止管理' },
+    { path: VISIT_UPLOAD_PATH, answer: 'shuffle' },
+    { path: VISIT_UPLOAD_PATH, answer: 'refuse', certNumId: firstVisit?.certNumId, msg: '已终止管理' },
   ])
-  const { data: results } = await call<Result[]>(VISIT_UPLOAD, { followUpList: [first, second] })
+  const { data: results } = await callServer<Result[]>(VISIT_UPLOAD_PATH, {
+    followUpList: [firstVisit, secondVisit],
+  })
   expect(results.map(({ code, failMsg, data }) => [code, failMsg, data.certNumId])).toEqual([
-    ['0', '', second?.certNumId],
-    ['1', '已终止管理', first?.certNumId],
+    ['0', '', secondVisit?.certNumId],
+    ['1', '已终止管理', firstVisit?.certNumId],
   ])
 })
 
@@ -126,9 +136,9 @@ it.each([
   [{ answer: 'reply', body: { code: 200 } }, '{"code":200}'],
   [{ answer: 'drop' }, 'no reply'],
   [{ answer: 'late', ms: 1 }, '"code":200'],
-])('applies a fault as often as told: %j', async (rule, expected) => {
-  const postPage = (current: number) => post(FOLLOW_UPS, { current, size: 100 }).catch(() => 'no reply')
-  await sendControl({ ...rule, path: FOLLOW_UPS, page: 2, times: 1 })
+])('applies a fault only to the given page and number of requests: %j', async (rule, expected) => {
+  const postPage = (current: number) => post(FOLLOW_UPS_PATH, { current, size: 100 }).catch(() => 'no reply')
+  await sendControl({ ...rule, path: FOLLOW_UPS_PATH, page: 2, times: 1 })
   expect(await postPage(1)).toContain('hyptensFollowUp')
   expect(await postPage(2)).toContain(expected)
   expect(await postPage(2)).toContain('hyptensFollowUp')
@@ -136,24 +146,28 @@ it.each([
 
 it('stores an upload although the reply gets lost', async () => {
   const visitsBefore = await fetchVisits()
-  await sendControl({ path: VISIT_UPLOAD, answer: 'lose' })
-  await expect(post(VISIT_UPLOAD, { followUpList: [{ ...visitsBefore[0], id: '' }] })).rejects.toThrow()
+  await sendControl({ path: VISIT_UPLOAD_PATH, answer: 'lose' })
+  await expect(post(VISIT_UPLOAD_PATH, { followUpList: [{ ...visitsBefore[0], id: '' }] })).rejects.toThrow()
   expect(await fetchVisits()).toHaveLength(visitsBefore.length + 1)
 })
 
-const PAGE = { current: 1, size: 1000 }
-const FAMILIES = 'app/down/sys/famContractFormData'
+const FIRST_PAGE = { current: 1, size: 1000 }
+const FAMILIES_PATH = 'app/down/sys/famContractFormData'
 
 it.each<[string, string, JsonRecord, string?]>([
-  ['another root', VISIT_UPLOAD, { followUpList: [] }, 'korvel-pc'],
-  ['a path that nobody knows', 'upload/follow/appUploadFollowUp', { followUpList: [] }],
-  ['another name of the list', VISIT_UPLOAD, { dataList: [] }],
-  ['no device', 'upload/contract/appUploadFamform', { familyList: [] }],
-  ['no page', FAMILIES, { size: 100 }],
-  ['no page size', FAMILIES, { current: 1 }],
-  ['no machine', 'tj/fetchBodyCheck', { phyExamDateGe: '2026-01-01', phyExamDateLe: '2026-01-05' }],
+  ['the path of another server', VISIT_UPLOAD_PATH, { followUpList: [] }, 'korvel-pc'],
+  ['an unknown path', 'upload/follow/appUploadFollowUp', { followUpList: [] }],
+  ['a wrong key for the list', VISIT_UPLOAD_PATH, { dataList: [] }],
+  ['no device ID', 'upload/contract/appUploadFamform', { familyList: [] }],
+  ['no page', FAMILIES_PATH, { size: 100 }],
+  ['no page size', FAMILIES_PATH, { current: 1 }],
+  [
+    'no IP address of a check-up machine',
+    'tj/fetchBodyCheck',
+    { phyExamDateGe: '2026-01-01', phyExamDateLe: '2026-01-05' },
+  ],
 ])('rejects a request with %s', async (_case, path, body, root) => {
-  expect(await call(path, body, root)).toMatchObject({
+  expect(await callServer(path, body, root)).toMatchObject({
     code: expect.toSatisfy((code) => code >= 400),
     data: null,
   })
@@ -175,18 +189,18 @@ const household = {
   id: 7,
 }
 
-interface Upload {
+interface UploadCase {
   path: string
   list: string
   record: JsonRecord
-  /** The download that returns the record, and the values expected there. */
+  /** The download that returns the record. `back` contains the values expected there. */
   from: string
   back: JsonRecord
-  /** Values that the server rejects. */
+  /** Fields with which the server refuses the record. */
   wrong: JsonRecord
 }
 
-it.each<Upload>([
+it.each<UploadCase>([
   {
     path: 'checklst/uploadBaseInfo',
     list: 'basicInfoList',
@@ -199,7 +213,7 @@ it.each<Upload>([
     path: 'contract/appUploadFamform',
     list: 'familyList',
     record: household,
-    from: FAMILIES,
+    from: FAMILIES_PATH,
     back: {
       headCertNum: certNumId,
       familyMemberList: [residentFields],
@@ -227,12 +241,12 @@ it.each<Upload>([
   'stores a record sent to $path only once, and returns it in the next download',
   async ({ path, list, record, from, back, wrong }) => {
     const send = async (item: JsonRecord) => {
-      const { data } = await call<Result[]>(`upload/${path}`, { [list]: [item], deviceId: '' })
+      const { data } = await callServer<Result[]>(`upload/${path}`, { [list]: [item], deviceId: '' })
       return data[0]
     }
     const isOfResident = (one: JsonRecord) => [one.certNumId, one.headCertNum].includes(certNumId)
     const fetchStored = async () => {
-      const { data } = await call<JsonRecord[] | Record<string, JsonRecord[]>>(from, PAGE)
+      const { data } = await callServer<JsonRecord[] | Record<string, JsonRecord[]>>(from, FIRST_PAGE)
       return [data, ...Object.values(data)].find(Array.isArray)?.filter(isOfResident)
     }
     expect(await send({ ...record, ...wrong })).toMatchObject({
@@ -248,10 +262,13 @@ it.each<Upload>([
   },
 )
 
-it('gives a new contract its own number although another one of the same day was terminated', async () => {
+it('gives two contracts with the same signing time different numbers', async () => {
   const sendContracts = async (...contractFormList: JsonRecord[]) => {
     const familyList = [{ ...household, contractFormList }]
-    const { data } = await call<Result[]>('upload/contract/appUploadFamform', { familyList, deviceId: '' })
+    const { data } = await callServer<Result[]>('upload/contract/appUploadFamform', {
+      familyList,
+      deviceId: '',
+    })
     return (data[0]!.data.contractFormList as JsonRecord[]).map(({ no }) => no)
   }
   const signedContract = { signaTime: '2026-03-05 00:00:00' }
@@ -264,27 +281,35 @@ it('gives a new contract its own number although another one of the same day was
 })
 
 it('simulates the peculiarities of real servers', async () => {
-  await sendControl({ path: FOLLOW_UPS, answer: 'no-grid', times: 1 })
+  await sendControl({ path: FOLLOW_UPS_PATH, answer: 'no-grid', times: 1 })
   expect((await fetchVisits()).filter((visit) => !visit.divisionId)).toHaveLength(10)
   const fetchHouseholds = async (current = 1) =>
-    (await call<(JsonRecord | null)[]>(FAMILIES, { current, size: 50 })).data
+    (await callServer<(JsonRecord | null)[]>(FAMILIES_PATH, { current, size: 50 })).data
   const householdsBefore = await fetchHouseholds()
   const householdUpload = 'upload/contract/appUploadFamform'
   await sendControl({ path: householdUpload, answer: 'fewer', times: 1 })
-  const { data: results } = await call<Result[]>(householdUpload, { familyList: [household], deviceId: '' })
+  const { data: results } = await callServer<Result[]>(householdUpload, {
+    familyList: [household],
+    deviceId: '',
+  })
   expect(results).toMatchObject([{ code: '0', data: { familyMemberList: [] } }])
 
-  await sendControl({ path: FAMILIES, answer: 'null', times: 1 })
+  await sendControl({ path: FAMILIES_PATH, answer: 'null', times: 1 })
   expect(await fetchHouseholds()).toEqual([householdsBefore[0], null, ...householdsBefore.slice(1)])
-  await sendControl({ path: FAMILIES, answer: 'repeat', times: 1 })
+  await sendControl({ path: FAMILIES_PATH, answer: 'repeat', times: 1 })
   expect(await fetchHouseholds(9)).toEqual(householdsBefore)
 
   await sendControl({ path: '', answer: 'twins' })
-  const { data: householdsWithTwins } = await call<JsonRecord[]>(FAMILIES, PAGE)
+  const { data: householdsWithTwins } = await callServer<JsonRecord[]>(FAMILIES_PATH, FIRST_PAGE)
   expect(new Set(householdsWithTwins.map(({ headCertNum }) => headCertNum)).size).toBeLessThan(
     householdsWithTwins.length,
   )
-  const { data: contracts } = await call<{ pcfList: JsonRecord[] }>('app/down/sys/perContractFormData', PAGE)
-  const days = contracts.pcfList.map((one) => `${one.certNumId} ${String(one.signaTime).slice(0, 10)}`)
-  expect(new Set(days).size).toBeLessThan(days.length)
+  const { data: contracts } = await callServer<{ pcfList: JsonRecord[] }>(
+    'app/down/sys/perContractFormData',
+    FIRST_PAGE,
+  )
+  const contractDays = contracts.pcfList.map(
+    (one) => `${one.certNumId} ${String(one.signaTime).slice(0, 10)}`,
+  )
+  expect(new Set(contractDays).size).toBeLessThan(contractDays.length)
 })

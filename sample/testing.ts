@@ -23,7 +23,10 @@ export function useSampleServer() {
     /** Restores the default rules and the original records. */
     reset: () => sendControl({ reset: true }),
     /** Returns the server's records of a kind, of all residents or of one. */
-    async records<Kept = JsonRecord>(kind: SampleRecordKind, certNumId = ''): Promise<Kept[]> {
+    async records<StoredRecord = JsonRecord>(
+      kind: SampleRecordKind,
+      certNumId = '',
+    ): Promise<StoredRecord[]> {
       const reply = await fetch(`${sample.url}/__records?${new URLSearchParams({ kind, certNumId })}`)
       return reply.json()
     },

@@ -35,12 +35,12 @@ const VALUE_CHECKS = {
 }
 
 function findShapeError(item: JsonRecord, shape: UploadDefinition['shape'] = {}): string {
-  for (const [member, valueType] of Object.entries(shape)) {
-    const name = member.replace('?', '')
+  for (const [shapeKey, valueType] of Object.entries(shape)) {
+    const name = shapeKey.replace('?', '')
     const value = item[name]
     if (toText(value) === '' && valueType !== 'list') {
-      if (name === member) return `${name} 不能为空`
-    } else if ((value !== undefined || name === member) && !VALUE_CHECKS[valueType](value))
+      if (name === shapeKey) return `${name} 不能为空`
+    } else if ((value !== undefined || name === shapeKey) && !VALUE_CHECKS[valueType](value))
       return `${name} 的格式不正确`
   }
   return ''
@@ -69,7 +69,7 @@ const toStoredArchive = (item: JsonRecord, records: SampleRecords, storedRecord:
   barcodeNum: getOrCreateBarcode(item, records, storedRecord),
 })
 
-/** With these kinds of visits, the server keeps a missing drug until the device reports it as removed. */
+/** For these kinds of visits, the server keeps a drug that an upload lacks until the device reports it as removed. */
 const KINDS_REPORTING_REMOVED_DRUGS = ['hypertension', 'diabetes']
 
 function mergeDrugs(
@@ -138,7 +138,7 @@ function toStoredGeneralVisit(
       'nextFlupDate',
       ...Object.keys(SERVER_KEYS_BY_DEVICE_KEY),
     ),
-    ...Object.fromEntries(renamedEntries.map(([name, ours]) => [ours, item[name]])),
+    ...Object.fromEntries(renamedEntries.map(([name, serverKey]) => [serverKey, item[name]])),
     certNumId: getIdNumber(item),
     followupType: toText(item.followupType) || '常规随访',
     residentId: resident?.id,
@@ -284,9 +284,9 @@ export function receiveUpload(
   records: SampleRecords,
   refuse: RefuseRecord,
 ): JsonRecord[] | undefined {
-  const upload = UPLOAD_DEFINITIONS[path]
-  if (!upload) return undefined
-  const { kind, lists, deviceId, shape, knownBy, write, answer } = upload
+  const definition = UPLOAD_DEFINITIONS[path]
+  if (!definition) return undefined
+  const { kind, lists, deviceId, shape, knownBy, write, answer } = definition
   const items = lists.map((name) => body[name]).find(Array.isArray)
   if (!items) throw new RequestError(400, `缺少参数 ${lists[0]}`)
   if (deviceId && body.deviceId === undefined) throw new RequestError(400, '缺少参数 deviceId')
@@ -294,8 +294,8 @@ export function receiveUpload(
   const doctor = users.find(({ account }) => account === body.account)?.doctorInfo
   return toRecords(items).map((item) => {
     const certNumId = getIdNumber(item)
-    const hasValidOwner = validIdCard(certNumId) || (knownBy === 'barcode' && !certNumId)
-    const failMsg = refuse(certNumId) ?? (hasValidOwner ? findShapeError(item, shape) : '身份证号码不正确')
+    const hasValidIdentity = validIdCard(certNumId) || (knownBy === 'barcode' && !certNumId)
+    const failMsg = refuse(certNumId) ?? (hasValidIdentity ? findShapeError(item, shape) : '身份证号码不正确')
     const { followupDate, barcodeNum } = item
     if (failMsg) return { code: '1', failMsg, data: { certNumId, followupDate, barcodeNum, failMsg } }
 

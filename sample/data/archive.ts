@@ -8,12 +8,12 @@ const DISEASES: Record<Disease, { code: string; name: string; popClass: string }
   copd: { code: '0204', name: '慢性阻塞性肺疾病', popClass: '15' },
 }
 
-const getDiseases = (person: Resident) => Object.keys(person.diseases) as Disease[]
+const getDiseases = (resident: Resident) => Object.keys(resident.diseases) as Disease[]
 
 /** Returns the codes of the resident's population classes, separated by commas. */
-export function getPopulationClasses(person: Resident): string {
-  const byAge = person.age >= 65 ? ['02'] : person.age <= 6 ? ['01'] : []
-  const classes = [...byAge, ...getDiseases(person).map((disease) => DISEASES[disease].popClass)]
+export function getPopulationClasses(resident: Resident): string {
+  const ageClasses = resident.age >= 65 ? ['02'] : resident.age <= 6 ? ['01'] : []
+  const classes = [...ageClasses, ...getDiseases(resident).map((disease) => DISEASES[disease].popClass)]
   return classes.join(',') || '00'
 }
 
@@ -22,16 +22,16 @@ export const getArchiveNumber = ({ certNumId, address }: Resident) =>
   `${address.village.code}${certNumId.slice(-6, -1)}`
 
 /** Creates a resident's health archive with all fields filled in. */
-export function createArchive(person: Resident, { members: [head] }: Household) {
-  const { int, pick, happens } = createRandom(`archive ${person.certNumId}`)
-  const { age, address, doctor } = person
-  const contact = person === head ? undefined : head
+export function createArchive(resident: Resident, { members: [head] }: Household) {
+  const { int, pick, happens } = createRandom(`archive ${resident.certNumId}`)
+  const { age, address, doctor } = resident
+  const contact = resident === head ? undefined : head
   const isWorkingAge = age >= 18 && age < 65
   const filingDay = `${int(2019, 2025)}-0${int(1, 9)}-${int(10, 28)}`
-  const diseases = getDiseases(person)
+  const diseases = getDiseases(resident)
   const hadSurgery = happens(0.1)
   const createHistoryEntry = (code: string, descr: string, definiteDate: string) => ({
-    id: createServerId(`history ${person.certNumId} ${code}`),
+    id: createServerId(`history ${resident.certNumId} ${code}`),
     historyType: code.slice(0, 2),
     historyName: code,
     historyHave: '有',
@@ -41,21 +41,21 @@ export function createArchive(person: Resident, { members: [head] }: Household) 
   })
 
   return {
-    id: getArchiveId(person),
-    infoNum: getArchiveNumber(person),
-    barcodeNum: `8${getArchiveNumber(person).slice(-11)}`,
+    id: getArchiveId(resident),
+    infoNum: getArchiveNumber(resident),
+    barcodeNum: `8${getArchiveNumber(resident).slice(-11)}`,
     versionNo: 1,
     compeleteRate: '100',
-    residentName: person.residentName,
-    certNumId: person.certNumId,
-    sex: person.sex,
-    birthDate: person.birthDate,
-    householderRel: person === head ? 'y' : 'n',
+    residentName: resident.residentName,
+    certNumId: resident.certNumId,
+    sex: resident.sex,
+    birthDate: resident.birthDate,
+    householderRel: resident === head ? 'y' : 'n',
     signFlag: 'y',
-    specPopClass: getPopulationClasses(person),
+    specPopClass: getPopulationClasses(resident),
     nation: happens(0.95) ? '1' : '4',
     residentType: '1',
-    phoneNum: person.phone || head.phone,
+    phoneNum: resident.phone || head.phone,
     company: isWorkingAge ? pick(['务农', '青禾县第二小学', '柳溪建材厂', '清河物流公司', '个体经营']) : '无',
     contactName: contact?.residentName ?? '村委会',
     contactTel: contact?.phone ?? '07390000101',
@@ -75,7 +75,7 @@ export function createArchive(person: Resident, { members: [head] }: Household) 
 
     eduLevel: age < 7 ? '9' : age < 13 ? '8' : pick(age < 60 ? ['2', '3', '6', '7'] : ['7', '8', '9']),
     occupation: isWorkingAge ? pick(['2', '4', '5', '5', '5', '6']) : '9',
-    marryStat: age < 22 ? '1' : person.relationship === '52' ? '3' : '2',
+    marryStat: age < 22 ? '1' : resident.relationship === '52' ? '3' : '2',
     bldType: pick(['1', '2', '3', '4']),
     rhBlood: '2',
     drugallergyHis: happens(0.92) ? '0101' : '0102',
@@ -98,7 +98,7 @@ export function createArchive(person: Resident, { members: [head] }: Household) 
     preTransfusion: '0401',
     basicInfoHistoryList: [
       ...diseases.map((disease) =>
-        createHistoryEntry(DISEASES[disease].code, DISEASES[disease].name, person.diseases[disease] ?? ''),
+        createHistoryEntry(DISEASES[disease].code, DISEASES[disease].name, resident.diseases[disease] ?? ''),
       ),
       ...(hadSurgery ? [createHistoryEntry('0302', '阑尾切除术', '2012-05-18')] : []),
     ],

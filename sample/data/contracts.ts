@@ -11,8 +11,8 @@ interface ContractTerm {
 }
 
 /**
- * Creates the terms of the latest two contracts, the newest first. Each lasts a year. Some residents have none, and some
- * contracts have expired.
+ * Creates the one-year terms of the latest two contracts, the newest first. Some households and residents have no
+ * contracts, and some of the latest ones have expired.
  */
 function createTerms(seed: string): ContractTerm[] {
   const { int, happens } = createRandom(`${seed} contract`)
@@ -25,17 +25,16 @@ function createTerms(seed: string): ContractTerm[] {
 
 const getTeam = (doctor: Doctor) => teams.find(({ teamNo }) => teamNo === doctor.teamNo)!
 
-const getServiceList = (popClass: string) => {
-  const items = getServicesFor(popClass)
+const getServiceNumbersAndNames = (popClass: string) => {
+  const services = getServicesFor(popClass)
   return {
-    numbers: items.map(({ serNo }) => serNo).join(','),
-    names: items.map(({ servItemName }) => servItemName),
+    numbers: services.map(({ serNo }) => serNo).join(','),
+    names: services.map(({ servItemName }) => servItemName),
   }
 }
 
 const formatMidnight = (date: Dayjs) => date.format('YYYY-MM-DD 00:00:00')
 
-/** Creates the family contracts of a household. */
 export function createFamilyContracts({ houseNum, members }: Household) {
   const [head] = members
   const { doctor, address } = head
@@ -64,7 +63,7 @@ export function createFamilyContracts({ houseNum, members }: Household) {
       signingStatus: '2',
       signingFamQuatity: members.length,
       contractItemList: members.map((member) => {
-        const { numbers, names } = getServiceList(getPopulationClasses(member))
+        const { numbers, names } = getServiceNumbersAndNames(getPopulationClasses(member))
         return {
           id: createServerId(`contract ${houseNum} ${start.year()} ${member.certNumId}`),
           contractorId: id,
@@ -85,38 +84,38 @@ export function createFamilyContracts({ houseNum, members }: Household) {
 /**
  * Creates a resident's personal contracts. Some residents sign a second one on the same day, for an additional package.
  */
-export function createPersonalContracts(person: Resident) {
-  const { happens } = createRandom(`added package ${person.certNumId}`)
-  return createTerms(person.certNumId).flatMap((term) => {
-    const contract = createPersonalContract(person, term)
+export function createPersonalContracts(resident: Resident) {
+  const { happens } = createRandom(`added package ${resident.certNumId}`)
+  return createTerms(resident.certNumId).flatMap((term) => {
+    const contract = createPersonalContract(resident, term)
     if (!happens(0.05)) return [contract]
     const { id, no, signaTime } = contract
-    const addedPackage = {
+    const secondContractFields = {
       id: createServerId(`added to ${id}`),
       no: `${no}B`,
       signaTime: `${signaTime} 15:00:00`,
     }
     return [
       { ...contract, signaTime: `${signaTime} 09:00:00` },
-      { ...contract, ...addedPackage },
+      { ...contract, ...secondContractFields },
     ]
   })
 }
 
-function createPersonalContract(person: Resident, { start, end }: ContractTerm) {
-  const { doctor, address } = person
-  const { numbers, names } = getServiceList(getPopulationClasses(person))
+function createPersonalContract(resident: Resident, { start, end }: ContractTerm) {
+  const { doctor, address } = resident
+  const { numbers, names } = getServiceNumbersAndNames(getPopulationClasses(resident))
   return {
-    id: createServerId(`personal contract ${person.certNumId} ${start.year()}`),
-    no: `GR${start.year()}${person.certNumId.slice(-8)}`,
-    contractorId: createServerId(`contractor ${person.certNumId}`),
-    residentName: person.residentName,
-    certNumId: person.certNumId,
-    infoNum: getArchiveNumber(person),
-    birthday: person.birthDate,
-    sex: person.sex,
-    phone: person.phone,
-    mobilePhone: person.phone,
+    id: createServerId(`personal contract ${resident.certNumId} ${start.year()}`),
+    no: `GR${start.year()}${resident.certNumId.slice(-8)}`,
+    contractorId: createServerId(`contractor ${resident.certNumId}`),
+    residentName: resident.residentName,
+    certNumId: resident.certNumId,
+    infoNum: getArchiveNumber(resident),
+    birthday: resident.birthDate,
+    sex: resident.sex,
+    phone: resident.phone,
+    mobilePhone: resident.phone,
     validTerm: 1,
     signaTime: start.format('YYYY-MM-DD'),
     validTermYear: end.format('YYYY-MM-DD'),
@@ -126,9 +125,9 @@ function createPersonalContract(person: Resident, { start, end }: ContractTerm) 
     contractDocId: doctor.doctorNo,
     contractDoc: doctor.name,
     assesDocName: doctor.name,
-    partybName: person.residentName,
-    contract: person.phone,
-    residentType: getPopulationClasses(person),
+    partybName: resident.residentName,
+    contract: resident.phone,
+    residentType: getPopulationClasses(resident),
     serverPackage: numbers,
     serverPackageName: names.join(','),
     signingStatus: '2',

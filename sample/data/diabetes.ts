@@ -2,13 +2,13 @@ import { createRandom } from './chance'
 import type { Resident } from './people'
 import { createCommonVisitFields, createDrugRows, getBodyMassIndex, type Visit } from './visits'
 
-export function createDiabetesVisit(person: Resident, visit: Visit) {
+export function createDiabetesVisit(resident: Resident, visit: Visit) {
   const { int, happens, pick } = createRandom(visit.seed)
-  const { height } = person
-  const weight = person.weight + int(-2, 2)
+  const { height } = resident
+  const weight = resident.weight + int(-2, 2)
   const targetWeight = Math.min(weight, Math.round(23.5 * (height / 100) ** 2))
-  const isSmoker = person.sex === '1' && createRandom(person.certNumId).happens(0.4)
-  const createGlucose = (from: number, to: number) => (int(from * 10, to * 10) / 10).toFixed(1)
+  const isSmoker = resident.sex === '1' && createRandom(resident.certNumId).happens(0.4)
+  const createDecimal = (from: number, to: number) => (int(from * 10, to * 10) / 10).toFixed(1)
   return {
     diabeteschange: 'n',
     diabatesType: '2',
@@ -36,9 +36,9 @@ export function createDiabetesVisit(person: Resident, visit: Visit) {
     targtStapleFood: pick(['250', '300']),
     psychAdjst: pick(['1', '1', '2']),
     compliBeh: pick(['1', '1', '2']),
-    fasBdGluMg: visit.controlled ? createGlucose(4.8, 6.8) : createGlucose(7.4, 11.5),
-    posBdGluMg: visit.controlled ? createGlucose(7, 9.8) : createGlucose(10.5, 15),
-    glyHemo: visit.controlled ? createGlucose(5.8, 6.9) : createGlucose(7.2, 9.4),
+    fasBdGluMg: visit.controlled ? createDecimal(4.8, 6.8) : createDecimal(7.4, 11.5),
+    posBdGluMg: visit.controlled ? createDecimal(7, 9.8) : createDecimal(10.5, 15),
+    glyHemo: visit.controlled ? createDecimal(5.8, 6.9) : createDecimal(7.2, 9.4),
     checkDate: visit.date,
     otherCheck: '',
     treatment: '1',
@@ -49,7 +49,7 @@ export function createDiabetesVisit(person: Resident, visit: Visit) {
     adverseReactions: '1',
     advDrugReacDescr: '',
     hypReac: '1',
-    diabatesFollowUpCurdrugstatList: createDrugRows(person, 'diabetes', visit, 'diabatesMedicineType'),
+    diabatesFollowUpCurdrugstatList: createDrugRows(resident, 'diabetes', visit, 'diabatesMedicineType'),
     removeMedicineRecordIds: '',
     dietaryList: [],
     followupClass: visit.controlled ? '1' : '2',
@@ -58,7 +58,7 @@ export function createDiabetesVisit(person: Resident, visit: Visit) {
     reasonRef: '',
     refHosp: '',
     residentSignaImg: '',
-    // Stands at the end, because creating an object that begins with a spread takes fifty times as long.
-    ...createCommonVisitFields(person, visit),
+    // Spread last, because creating an object that begins with a spread takes fifty times as long.
+    ...createCommonVisitFields(resident, visit),
   }
 }

@@ -6,7 +6,7 @@ import { servicePackages } from './service-packages'
 
 const NO_YES_OPTIONS = createOptions('1 无', '2 有')
 
-/** Options that differ from the application's own, or that it doesn't have. */
+/** Options that differ from the application's own, or that it lacks. */
 const SERVER_OPTIONS: Record<string, OptionItem[]> = {
   sex: createOptions('0 未知的性别', '1 男', '2 女', '9 未说明的性别'),
   hyptens_symptoms: createOptions(
@@ -84,8 +84,8 @@ const POPULATION_CLASS_BADGES: Record<string, string> = {
 }
 
 /**
- * The application's own options, under the dictionary codes that replace them. If a code replaces two lists, it gets the
- * options of the first.
+ * The application's own options, by the code of the dictionary that replaces them. If a dictionary replaces two lists,
+ * it gets the options of the first.
  */
 const applicationOptions = Object.fromEntries(
   DICTIONARY_TARGETS.toReversed().map(([code, list, order]) => [
@@ -94,7 +94,7 @@ const applicationOptions = Object.fromEntries(
   ]),
 )
 
-/** Types of drugs by disease. Some diseases have only one type. */
+/** Drug types by disease. If a disease has none, its own entry serves as the type. */
 const DRUG_TYPES: Record<string, string[]> = {
   '1 高血压': [
     '11 钙拮抗剂',
@@ -124,7 +124,7 @@ const DRUG_TYPES: Record<string, string[]> = {
   '51 其他': [],
 }
 
-const createDrugType = (name: string, sort: number, parentId: string) => {
+const createDrugTypeEntry = (name: string, sort: number, parentId: string) => {
   const [dictKey = '', dictValue = ''] = name.split(' ')
   return {
     id: createServerId(`drug type ${name}`),
@@ -142,15 +142,18 @@ const DRUG_TYPES_CODE = 'app_medicine_type'
 const drugTypeDictionary = {
   code: DRUG_TYPES_CODE,
   children: Object.entries(DRUG_TYPES).map(([name, types], i) => {
-    const disease = createDrugType(name, i + 1, '0')
-    return { ...disease, children: types.map((type, j) => createDrugType(type, j + 1, disease.id)) }
+    const diseaseEntry = createDrugTypeEntry(name, i + 1, '0')
+    return {
+      ...diseaseEntry,
+      children: types.map((type, j) => createDrugTypeEntry(type, j + 1, diseaseEntry.id)),
+    }
   }),
 }
 
 const optionDictionaries = Object.entries({ ...applicationOptions, ...SERVER_OPTIONS }).map(
-  ([code, choices]) => ({
+  ([code, options]) => ({
     code,
-    children: choices.map(({ value, text }, i) => ({
+    children: options.map(({ value, text }, i) => ({
       code,
       dictKey: value,
       dictValue: text,

@@ -54,10 +54,15 @@ const DRUGS_BY_DISEASE: Record<Disease | 'other', Drug[]> = {
   ].map(parseDrug),
 }
 
-/** Suggestions for the drug inputs. */
+/** Drugs that the application suggests while the doctor types. */
 export const drugLibrary = Object.values(DRUGS_BY_DISEASE)
   .flat()
-  .map((one) => ({ ...one, id: createServerId(`drug ${one.drugName}`), useage: '口服', medicTimeUnit: '日' }))
+  .map((drug) => ({
+    ...drug,
+    id: createServerId(`drug ${drug.drugName}`),
+    useage: '口服',
+    medicTimeUnit: '日',
+  }))
 
 /** Codes in the dictionary "comsmpt_unit". */
 const UNIT_CODES: Record<string, string> = { 片: '1', 粒: '3', 单位: '8', 支: '9' }

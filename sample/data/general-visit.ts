@@ -4,13 +4,13 @@ import type { Resident } from './people'
 import { createCommonVisitFields, getBodyMassIndex, type Visit } from './visits'
 
 /** Creates a visit of a resident without a chronic disease. The server uses its own keys for some fields. */
-export function createGeneralVisit(person: Resident, visit: Visit) {
+export function createGeneralVisit(resident: Resident, visit: Visit) {
   const { int, pick } = createRandom(visit.seed)
-  const { nextFlupDate, flupDoc, flupDocId, addFollowUpTimes, followupType, ...record } =
-    createCommonVisitFields(person, visit)
-  const habitRandom = createRandom(person.certNumId)
+  const { nextFlupDate, flupDoc, flupDocId, addFollowUpTimes, followupType, ...sharedFields } =
+    createCommonVisitFields(resident, visit)
+  const habitRandom = createRandom(resident.certNumId)
   return {
-    residentId: getArchiveId(person),
+    residentId: getArchiveId(resident),
     followupType: '常规随访',
     followupDatePlan: visit.date,
     nextFollowupDate: nextFlupDate,
@@ -19,11 +19,11 @@ export function createGeneralVisit(person: Resident, visit: Visit) {
     systolicPressure: String(int(104, 136)),
     diastolicPressure: String(int(62, 86)),
     heartRate: String(int(60, 88)),
-    height: String(person.height),
-    weight: String(person.weight),
+    height: String(resident.height),
+    weight: String(resident.weight),
     waistline: String(int(70, 92)),
-    bodyMassIndex: getBodyMassIndex(person.weight, person.height),
-    smoke: person.sex === '1' && habitRandom.happens(0.35) ? '2' : '1',
+    bodyMassIndex: getBodyMassIndex(resident.weight, resident.height),
+    smoke: resident.sex === '1' && habitRandom.happens(0.35) ? '2' : '1',
     drink: habitRandom.pick(['1', '1', '2']),
     exerciseFreq: pick(['1', '2', '3']),
     dietStatus: pick(['1', '1', '4']),
@@ -33,6 +33,6 @@ export function createGeneralVisit(person: Resident, visit: Visit) {
     healthGuidance: pick(['4', '5', '4,5']),
     healthGuidanceOther: '',
     residentSigna: '',
-    ...record,
+    ...sharedFields,
   }
 }

@@ -2,12 +2,12 @@ import { createRandom } from './chance'
 import type { Resident } from './people'
 import { createCommonVisitFields, createDrugRows, getBodyMassIndex, type Visit } from './visits'
 
-export function createHypertensionVisit(person: Resident, visit: Visit) {
+export function createHypertensionVisit(resident: Resident, visit: Visit) {
   const { int, happens, pick } = createRandom(visit.seed)
-  const { height } = person
-  const weight = person.weight + int(-2, 2)
+  const { height } = resident
+  const weight = resident.weight + int(-2, 2)
   const targetWeight = Math.min(weight, Math.round(23.5 * (height / 100) ** 2))
-  const isSmoker = person.sex === '1' && createRandom(person.certNumId).happens(0.4)
+  const isSmoker = resident.sex === '1' && createRandom(resident.certNumId).happens(0.4)
   return {
     hyptensSymptoms: visit.controlled || happens(0.5) ? '9' : pick(['1', '3', '1,5']),
     other: '',
@@ -41,7 +41,7 @@ export function createHypertensionVisit(person: Resident, visit: Visit) {
     medicineOtherNot: '',
     advDrugReac: 'n',
     advDrugReacDescr: '',
-    hyptensFollowUpCurdrugstatList: createDrugRows(person, 'hypertension', visit, 'hyptensMedicineType'),
+    hyptensFollowUpCurdrugstatList: createDrugRows(resident, 'hypertension', visit, 'hyptensMedicineType'),
     removeMedicineRecordIds: '',
     dietaryList: [],
     followupClass: visit.controlled ? '1' : '2',
@@ -50,7 +50,7 @@ export function createHypertensionVisit(person: Resident, visit: Visit) {
     reasonRef: '',
     refHosp: '',
     residentSigna: '',
-    // Stands at the end, because creating an object that begins with a spread takes fifty times as long.
-    ...createCommonVisitFields(person, visit),
+    // Spread last, because creating an object that begins with a spread takes fifty times as long.
+    ...createCommonVisitFields(resident, visit),
   }
 }

@@ -12,10 +12,10 @@ import { createVisits, getFollowUpId, type Visit } from './visits'
 
 export type SampleSize = 'usual' | 'large'
 
-/** The large set has 50,000 visits, so its patients are visited more often than real ones. */
-const SAMPLE_SIZES: Record<SampleSize, { residents: number; patientEveryDays: number }> = {
-  usual: { residents: 300, patientEveryDays: 91 },
-  large: { residents: 5000, patientEveryDays: 24 },
+/** Intervals are in days. The large set has 50,000 visits, so its patients are visited more often than real ones. */
+const SAMPLE_SIZES: Record<SampleSize, { residentCount: number; patientVisitInterval: number }> = {
+  usual: { residentCount: 300, patientVisitInterval: 91 },
+  large: { residentCount: 5000, patientVisitInterval: 24 },
 }
 
 /** A record whose content is created only when it is read. All contents of the large set wouldn't fit into memory. */
@@ -38,8 +38,8 @@ function omitSomeKeys(record: JsonRecord, seed: string): JsonRecord {
 }
 
 function createHouseholdEntry(household: Household, isTwin = false): SampleEntry {
-  const family = createFamilyFile(household)
-  return { id: family.id, certNumId: family.headCertNum, isTwin, read: () => family }
+  const familyFile = createFamilyFile(household)
+  return { id: familyFile.id, certNumId: familyFile.headCertNum, isTwin, read: () => familyFile }
 }
 
 /** Creates a second household, in which the head used to live alone. The server keeps both. */
@@ -49,23 +49,23 @@ const createFormerHousehold = ({ houseNum, members: [head] }: Household): Househ
 })
 
 export function createSampleRecords(size: SampleSize) {
-  const { residents, patientEveryDays } = SAMPLE_SIZES[size]
-  const households = createHouseholds(residents)
-  const people = households.flatMap(({ members }) => members)
+  const { residentCount, patientVisitInterval } = SAMPLE_SIZES[size]
+  const households = createHouseholds(residentCount)
+  const residents = households.flatMap(({ members }) => members)
   const hasChronicDisease = ({ diseases }: Resident) => !!(diseases.hypertension || diseases.diabetes)
 
   const createVisitEntries = (
     kind: string,
-    residents: Resident[],
-    everyDays: number,
-    write: (person: Resident, visit: Visit) => JsonRecord,
+    visitedResidents: Resident[],
+    interval: number,
+    createRecord: (resident: Resident, visit: Visit) => JsonRecord,
   ) =>
-    residents.flatMap((person) =>
-      createVisits(person, kind, everyDays).map(
+    visitedResidents.flatMap((resident) =>
+      createVisits(resident, kind, interval).map(
         (visit): SampleEntry => ({
           id: getFollowUpId(visit),
-          certNumId: person.certNumId,
-          read: () => omitSomeKeys(write(person, visit), visit.seed),
+          certNumId: resident.certNumId,
+          read: () => omitSomeKeys(createRecord(resident, visit), visit.seed),
         }),
       ),
     )
@@ -73,10 +73,10 @@ export function createSampleRecords(size: SampleSize) {
   const records = {
     archive: households.flatMap((household) =>
       household.members.map(
-        (person): SampleEntry => ({
-          id: getArchiveId(person),
-          certNumId: person.certNumId,
-          read: () => omitSomeKeys(createArchive(person, household), person.certNumId),
+        (resident): SampleEntry => ({
+          id: getArchiveId(resident),
+          certNumId: resident.certNumId,
+          read: () => omitSomeKeys(createArchive(resident, household), resident.certNumId),
         }),
       ),
     ),
@@ -88,29 +88,29 @@ export function createSampleRecords(size: SampleSize) {
     ],
     hypertension: createVisitEntries(
       'hypertension',
-      people.filter(({ diseases }) => diseases.hypertension),
-      patientEveryDays,
+      residents.filter(({ diseases }) => diseases.hypertension),
+      patientVisitInterval,
       createHypertensionVisit,
     ),
     diabetes: createVisitEntries(
       'diabetes',
-      people.filter(({ diseases }) => diseases.diabetes),
-      patientEveryDays,
+      residents.filter(({ diseases }) => diseases.diabetes),
+      patientVisitInterval,
       createDiabetesVisit,
     ),
     general: createVisitEntries(
       'general',
-      people.filter((person) => person.age >= 35 && !hasChronicDisease(person)),
+      residents.filter((resident) => resident.age >= 35 && !hasChronicDisease(resident)),
       182,
       createGeneralVisit,
     ),
-    contract: people
-      .filter((person) => person.age >= 65 || hasChronicDisease(person))
+    contract: residents
+      .filter((resident) => resident.age >= 65 || hasChronicDisease(resident))
       .flatMap(createPersonalContracts)
       .map((contract): SampleEntry => {
         const { id, certNumId, no } = contract
         return { id, certNumId, isTwin: no.endsWith('B'), read: () => contract }
       }),
   }
-  return { people, records }
+  return { residents, records }
 }

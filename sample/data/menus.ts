@@ -35,7 +35,7 @@ const definePage =
     ]
   }
 
-const createModule = (
+const createModuleMenus = (
   code: string,
   path: string,
   name: string,
@@ -43,7 +43,7 @@ const createModule = (
   pages: MenuFactory[],
 ): Menu[] => {
   const moduleMenu = createMenu(undefined, code, path, name, sort)
-  return [moduleMenu, ...pages.flatMap((below, i) => below(moduleMenu, i + 1))]
+  return [moduleMenu, ...pages.flatMap((createPageMenus, i) => createPageMenus(moduleMenu, i + 1))]
 }
 
 const ROW_BUTTONS =
@@ -54,7 +54,7 @@ const ARCHIVE_TOOLBAR_BUTTONS =
 const ARCHIVE_ROW_BUTTONS = 'handleEdit 编辑, infoPopupOpen 检查, goPersonSign 签约, handleDel 删除'
 
 /** Sections of the check-up form, each with its own permission. */
-const CHECKUP_PARTS = `
+const CHECKUP_SECTIONS = `
   gensit detection bloodtest symptom assess selfassessment
   lifestyle physical dietaryhabit smoking drinking contacthistory
   physicalinformation viscera cortex lung heart abdomen
@@ -65,7 +65,7 @@ const CHECKUP_PARTS = `
 
 /** Permissions for all pages and buttons. */
 export const menus: Menu[] = [
-  ...createModule('follow', 'followvisit', '随访', 1, [
+  ...createModuleMenus('follow', 'followvisit', '随访', 1, [
     definePage(
       'follow-01',
       'followList/recordList',
@@ -113,19 +113,19 @@ export const menus: Menu[] = [
       `batchUpload 批量上传, commonVisit 随访, ${ROW_BUTTONS}`,
     ),
   ]),
-  ...createModule('sign', 'householdsign', '家医签约', 2, [
+  ...createModuleMenus('sign', 'householdsign', '家医签约', 2, [
     definePage('sign-01', 'fang/familyList', '家庭档案管理'),
     definePage('sign-02', 'followList/personSignList', '个人签约管理'),
   ]),
-  ...createModule('checkup', 'jktj', '体检', 3, [
+  ...createModuleMenus('checkup', 'jktj', '体检', 3, [
     definePage('checkup-01', 'kvo/index', '体检'),
     definePage('checkup-02', 'tijian/tjList', '体检列表'),
   ]),
-  ...createModule('constitution', 'medicine', '老年人中医药', 4, [
+  ...createModuleMenus('constitution', 'medicine', '老年人中医药', 4, [
     definePage('constitution-01', 'tijian/kvotcm', '中医药'),
     definePage('constitution-02', 'tijian/kvotcmList', '中医药列表'),
   ]),
-  ...CHECKUP_PARTS.trim()
+  ...CHECKUP_SECTIONS.trim()
     .split(/\s+/)
-    .map((part, i) => createMenu(undefined, part, `/${part}`, part, i + 1)),
+    .map((section, i) => createMenu(undefined, section, `/${section}`, section, i + 1)),
 ]

@@ -50,12 +50,12 @@ const GIVEN_NAMES: Record<Sex, [string[], string[], string[]]> = {
   ],
 }
 
-const CHECK_WEIGHTS = [7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2]
+const CHECK_DIGIT_WEIGHTS = [7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2]
 
 /** Creates an ID number with its check digit (GB 11643). `sequence` is odd for men. */
 function createIdNumber(district: string, birthDate: string, sequence: number): string {
   const digits = `${district}${birthDate.replaceAll('-', '')}${String(sequence).padStart(3, '0')}`
-  const weightedSum = CHECK_WEIGHTS.reduce((total, weight, i) => total + weight * Number(digits[i]), 0)
+  const weightedSum = CHECK_DIGIT_WEIGHTS.reduce((total, weight, i) => total + weight * Number(digits[i]), 0)
   return digits + '10X98765432'[weightedSum % 11]
 }
 
@@ -99,8 +99,12 @@ function createMemberRoles({ int, happens, pick }: SeededRandom): MemberRole[] {
     memberRoles.push({ relationship: `${sex === '1' ? 2 : 3}${childCounts[sex] + 1}`, sex, age })
     const grandchildAge = age - int(23, 29)
     if (grandchildAge >= 0 && happens(0.5)) {
-      const childSex = pick<Sex>(['1', '2'])
-      memberRoles.push({ relationship: childSex === '1' ? '41' : '42', sex: childSex, age: grandchildAge })
+      const grandchildSex = pick<Sex>(['1', '2'])
+      memberRoles.push({
+        relationship: grandchildSex === '1' ? '41' : '42',
+        sex: grandchildSex,
+        age: grandchildAge,
+      })
     }
   }
   const parentAge = head.age + int(22, 30)
@@ -111,12 +115,12 @@ function createMemberRoles({ int, happens, pick }: SeededRandom): MemberRole[] {
   return memberRoles
 }
 
-/** Creates complete households until there are enough residents. */
-export function createHouseholds(residents: number): Household[] {
+/** Creates complete households until they have at least `residentCount` members. */
+export function createHouseholds(residentCount: number): Household[] {
   const households: Household[] = []
   const usedIdNumbers = new Set<string>()
 
-  for (let number = 1; usedIdNumbers.size < residents; number++) {
+  for (let number = 1; usedIdNumbers.size < residentCount; number++) {
     const random = createRandom(`household ${number}`)
     const { int, pick } = random
     const village = villages[number % villages.length]!

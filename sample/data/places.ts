@@ -13,7 +13,7 @@ const createVillages = (town: string, ...names: string[]): Place[] =>
     return { code, name, below: groups.map((group, j) => ({ code: `${code}0${j + 1}`, name: group })) }
   })
 
-/** A made-up county. No real one has its code. */
+/** A made-up province with one county. No real county has its code. */
 const PROVINCE: Place = {
   code: '43',
   name: '云岭省',
@@ -65,13 +65,13 @@ export interface Region extends LevelFields {
   remark: string
 }
 
-function* generateRegions(place: Place, above: Place[] = [], sort = 1): Generator<Region> {
-  const path = [...above, place]
+function* generateRegions(place: Place, ancestors: Place[] = [], sort = 1): Generator<Region> {
+  const path = [...ancestors, place]
   yield {
     code: place.code,
     name: place.name,
-    parentCode: above.at(-1)?.code ?? '0',
-    ancestors: ['0', ...above.map(({ code }) => code)].join(','),
+    parentCode: ancestors.at(-1)?.code ?? '0',
+    ancestors: ['0', ...ancestors.map(({ code }) => code)].join(','),
     regionLevel: path.length,
     sort,
     remark: '',

@@ -14,7 +14,7 @@ const stampImage = `<svg xmlns="http://www.w3.org/2000/svg" width="240" height="
 const appSetting = {
   personSignSelfServicePackage: true,
   oldMenTcm: { oldMenAge: 65 },
-  /** A visit with these values or higher ones is badly controlled. Limits ending in 1 are for residents over 64. */
+  /** From these values on, a visit counts as unsatisfactory. Keys that end in 1 apply to residents over 64. */
   followupClass: {
     value: true,
     systolicPress: 140,

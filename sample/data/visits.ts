@@ -18,7 +18,7 @@ export interface Visit {
 const FIRST_DAY = dayjs('2020-01-01')
 const formatDay = (date: Dayjs) => date.format('YYYY-MM-DD')
 
-/** Returns for each quarter of the year how many visits followed its first one, up to this date. */
+/** Returns, for each quarter of the date's year, how many visits followed the first one up to this date. */
 export function countAdditionalVisits(date: string, dates: readonly string[]): number[] {
   const visitMonths = dates
     .filter((other) => other <= date && other.slice(0, 4) === date.slice(0, 4))
@@ -29,13 +29,12 @@ export function countAdditionalVisits(date: string, dates: readonly string[]): n
 }
 
 /**
- * Creates a resident's visits of the last two years, some of which were missed. Their dates depend only on the resident,
- * and old ones disappear only at the end of a quarter. So a later start of the sample server has the same visits, and
- * new ones.
+ * Creates a resident's visits of the last two years, with a few gaps. Their dates depend only on the resident, and old
+ * ones disappear only at the end of a quarter. So a sample server that starts later has the same visits, and new ones.
  */
-export function createVisits({ certNumId }: Resident, kind: string, everyDays: number): Visit[] {
+export function createVisits({ certNumId }: Resident, kind: string, interval: number): Visit[] {
   const today = dayjs().startOf('day')
-  const dayOffset = createRandom(`${kind} ${certNumId}`).int(0, everyDays - 1)
+  const dayOffset = createRandom(`${kind} ${certNumId}`).int(0, interval - 1)
   const visits: Omit<Visit, 'addFollowUpTimes'>[] = []
   const addVisit = (seed: string, date: Dayjs, controlled: boolean) => {
     if (date.isAfter(today)) return
@@ -44,10 +43,10 @@ export function createVisits({ certNumId }: Resident, kind: string, everyDays: n
   }
 
   const oldestDay = today.subtract(24 + (today.month() % 3), 'month').startOf('month')
-  const firstNumber = Math.ceil((oldestDay.diff(FIRST_DAY, 'day') - dayOffset) / everyDays)
-  const lastNumber = Math.floor((today.diff(FIRST_DAY, 'day') - dayOffset) / everyDays)
+  const firstNumber = Math.ceil((oldestDay.diff(FIRST_DAY, 'day') - dayOffset) / interval)
+  const lastNumber = Math.floor((today.diff(FIRST_DAY, 'day') - dayOffset) / interval)
   for (let number = firstNumber; number <= lastNumber; number++) {
-    const date = FIRST_DAY.add(number * everyDays + dayOffset, 'day')
+    const date = FIRST_DAY.add(number * interval + dayOffset, 'day')
     const seed = `${kind} ${certNumId} ${number}`
     const { happens } = createRandom(`${seed} outcome`)
     if (happens(0.12)) continue
@@ -62,21 +61,21 @@ export function createVisits({ certNumId }: Resident, kind: string, everyDays: n
 export const getFollowUpId = ({ seed }: Visit) => createServerId(seed)
 
 /** Creates the fields that all kinds of visits share. */
-export function createCommonVisitFields(person: Resident, visit: Visit) {
+export function createCommonVisitFields(resident: Resident, visit: Visit) {
   const { seed, date, next, addFollowUpTimes } = visit
   const { int, pick } = createRandom(`${seed} time`)
-  const { address, doctor } = person
+  const { address, doctor } = resident
   const creationTime = `${date} ${String(int(8, 17)).padStart(2, '0')}:${int(10, 59)}:00`
   return {
     id: getFollowUpId(visit),
     visitId: createServerId(`${seed} visit`),
     examNum: `S${createServerId(`${seed} exam`).slice(3, 15)}`,
     versionNo: 1,
-    infoNum: getArchiveNumber(person),
-    certNumId: person.certNumId,
-    residentName: person.residentName,
-    sex: person.sex,
-    specPopClass: getPopulationClasses(person),
+    infoNum: getArchiveNumber(resident),
+    certNumId: resident.certNumId,
+    residentName: resident.residentName,
+    sex: resident.sex,
+    specPopClass: getPopulationClasses(resident),
     divisionId: address.village.code,
     divisionName: address.village.name,
     permanentAdd: address.text,
@@ -104,12 +103,12 @@ export function createCommonVisitFields(person: Resident, visit: Visit) {
 
 /** Creates the visit's list of the drugs that the resident takes regularly. */
 export function createDrugRows<Key extends string>(
-  person: Resident,
+  resident: Resident,
   disease: Disease,
   visit: Visit,
   typeKey: Key,
 ) {
-  return createPrescriptions(disease, createRandom(`drugs ${disease} ${person.certNumId}`)).map(
+  return createPrescriptions(disease, createRandom(`drugs ${disease} ${resident.certNumId}`)).map(
     ({ medicationType, ...drug }: Prescription, i) => ({
       id: createServerId(`${visit.seed} drug ${i}`),
       medicineId: createServerId(`${visit.seed} medicine ${i}`),
