@@ -6,7 +6,7 @@ import { VitePWA } from 'vite-plugin-pwa'
 
 const sourceFolder = fileURLToPath(new URL('./src', import.meta.url))
 
-/** Removes the URL of an external server, from which the browser would download the icon font. */
+/** Removes the icon font's second source, on an external server. The first one is embedded in the style sheet. */
 const localIconFont: Plugin = {
   name: 'local-icon-font',
   enforce: 'pre',
@@ -16,7 +16,7 @@ const localIconFont: Plugin = {
   },
 }
 
-/** Matches modules in these files or folders of `src`. */
+/** Returns a filter for modules in these files or folders of `src`. */
 const matchesSource =
   (...entries: string[]) =>
   (module: string) =>

@@ -36,7 +36,7 @@ const rolldownOptions = { checks: { pluginTimings: false } }
 /** Returns the build folder without building. Tests run in parallel and use the build that was made before them. */
 export const getBuildFolder = (name: keyof typeof builds): string => join(projectFolder, builds[name].output)
 
-/** Returns the build folder. */
+/** Builds if a source is newer than the last build. Returns the build folder. */
 export async function buildIfNeeded(name: keyof typeof builds): Promise<string> {
   const { root, sources, alias } = builds[name]
   const folder = getBuildFolder(name)
@@ -55,6 +55,7 @@ export async function buildIfNeeded(name: keyof typeof builds): Promise<string> 
       worker: { rolldownOptions },
     })
     await compressFiles(newFolder)
+    // If a source changes during the build, the next start builds again.
     utimesSync(join(newFolder, 'index.html'), startTime, startTime)
     rmSync(folder, { recursive: true, force: true })
     renameSync(newFolder, folder)

@@ -1,4 +1,4 @@
-/** Writes compressed copies beside a build's files. Compressing them well takes too long for the host's start. */
+/** Writes compressed copies beside a build's files. If the host compressed them, it would start much later. */
 import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'

@@ -25,7 +25,7 @@ function readLockedPackages(lockFile) {
   }
 }
 
-// Compares with npm's list of installed packages. It lacks optional packages for other systems.
+// Ignores optional packages, because npm installs only those for this system.
 const installedPackages = readLockedPackages('node_modules/.package-lock.json')
 const isUpToDate = Object.entries(readLockedPackages('package-lock.json')).every(
   ([path, { version, optional }]) => !path || optional || installedPackages[path]?.version === version,

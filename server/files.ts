@@ -25,6 +25,7 @@ export const encodings = [
 
 interface StaticFile {
   body: Buffer
+  /** Compressed copies of the body. */
   copies: { encoding: string; body: Buffer }[]
   headers: Record<string, string>
 }

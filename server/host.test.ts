@@ -24,12 +24,13 @@ let impatientHost: Host
 let platformUrl: string
 let forbiddenUrl: string
 const folder = mkdtempSync(join(tmpdir(), 'host-'))
-let forbiddenServerCalls = 0
-const platformCalls: string[] = []
-/** More than the connection buffers while a device doesn't read. */
+let forbiddenRequestCount = 0
+const platformRequestPaths: string[] = []
+/** More than a connection buffers for a device that doesn't read. */
 const PHOTOGRAPHS_BYTES = 20_000_000
+/** Lets the platform send the second half of its replies to /halves. */
 let sendSecondHalves = () => {}
-const secondHalvesRequested = new Promise<void>((resolve) => {
+const whenSecondHalvesRequested = new Promise<void>((resolve) => {
   sendSecondHalves = resolve
 })
 
@@ -40,13 +41,13 @@ async function listen(server: RawServer): Promise<string> {
 
 beforeAll(async () => {
   forbiddenServer = createServer((_request, response) => {
-    forbiddenServerCalls++
+    forbiddenRequestCount++
     response.end('secret')
   })
   forbiddenUrl = await listen(forbiddenServer)
   platform = createServer(async (request, response) => {
     const path = request.url ?? ''
-    platformCalls.push(path)
+    platformRequestPaths.push(path)
     if (path === '/silent') return
     if (path === '/broken') return request.socket.destroy()
     if (path === '/other-protocol') {
@@ -61,7 +62,7 @@ beforeAll(async () => {
     if (path === '/unfinished') return request.socket.write(`HTTP/1.1 200 OK\r\n\r\n${'x'.repeat(900)}`)
     if (path === '/halves') {
       response.write('x'.repeat(450))
-      await secondHalvesRequested
+      await whenSecondHalvesRequested
       return response.end('x'.repeat(450))
     }
     if (path === '/large') return response.end(Buffer.alloc(2000))
@@ -139,50 +140,55 @@ it.each([
     403,
     'refused',
   ],
-  ['no address', () => relay(''), 403, 'refused'],
-  ['a redirect to another origin', () => relay(`${platformUrl}/away`), 502, 'moved'],
-  ['a redirect to a server that is not there', () => relay(`${platformUrl}/nowhere`), 502, 'moved'],
+  ['a missing address', () => relay(''), 403, 'refused'],
+  ['a redirect to an origin that is not allowed', () => relay(`${platformUrl}/away`), 502, 'moved'],
+  ['a redirect to an unreachable server', () => relay(`${platformUrl}/nowhere`), 502, 'moved'],
   ['endless redirects', () => relay(`${platformUrl}/loop`), 502, 'moved'],
-  ['another method', () => relay(`${platformUrl}/echo`, { method: 'DELETE' }), 403, 'refused'],
+  ['a method that no server needs', () => relay(`${platformUrl}/echo`, { method: 'DELETE' }), 403, 'refused'],
   [
-    'a page of another site',
+    'a request from another website',
     () => relay(`${platformUrl}/echo`, { headers: { 'sec-fetch-site': 'cross-site' } }),
     403,
     'refused',
   ],
   [
-    'a page of another site whose domain name leads to the host',
+    'a request from another website whose domain name leads to the host',
     () =>
       fetch(`${host.url}/relay?to=${platformUrl}/echo`, { method: 'POST', headers: { origin: host.url } }),
     403,
     'refused',
   ],
   [
-    'a script or a page',
+    'a request for a script',
     () => relay(`${platformUrl}/echo`, { headers: { 'sec-fetch-dest': 'script' } }),
     403,
     'refused',
   ],
   [
-    'a long request ID',
+    'a request ID that is too long',
     () => relay(`${platformUrl}/echo`, { headers: { 'x-request-id': 'x'.repeat(101) } }),
     403,
     'refused',
   ],
-  ['a large request', () => relay(platformUrl, { method: 'POST', body: 'x'.repeat(1001) }), 413, 'too-large'],
-  ['a large reply', () => relay(`${platformUrl}/large`), 502, 'reply-too-large'],
+  [
+    'a request over the size limit',
+    () => relay(platformUrl, { method: 'POST', body: 'x'.repeat(1001) }),
+    413,
+    'too-large',
+  ],
+  ['a reply over the size limit', () => relay(`${platformUrl}/large`), 502, 'reply-too-large'],
   ['an endless reply', () => relay(`${platformUrl}/endless`), 502, 'reply-too-large'],
   ['a switch to another protocol', () => relay(`${platformUrl}/other-protocol`), 502, 'no-reply'],
-  ['a switch without a protocol name', () => relay(`${platformUrl}/no-protocol`), 502, 'no-reply'],
-  ['a connection that breaks', () => relay(`${platformUrl}/broken`), 502, 'no-reply'],
-  ['a reply that never ends', () => relay(`${platformUrl}/unfinished`, {}, impatientHost), 504, 'timeout'],
-  ['a server that is silent', () => relay(`${platformUrl}/silent`, {}, impatientHost), 504, 'timeout'],
-  ['a server that is not there', () => relay('http://localhost:1/'), 502, 'unreachable'],
-])('says why it doesn’t forward %s', async (_case, send, status, reason) => {
+  ['a switch to an unnamed protocol', () => relay(`${platformUrl}/no-protocol`), 502, 'no-reply'],
+  ['a connection that breaks before the reply', () => relay(`${platformUrl}/broken`), 502, 'no-reply'],
+  ['a reply that stops halfway', () => relay(`${platformUrl}/unfinished`, {}, impatientHost), 504, 'timeout'],
+  ['a server that never replies', () => relay(`${platformUrl}/silent`, {}, impatientHost), 504, 'timeout'],
+  ['an unreachable server', () => relay('http://localhost:1/'), 502, 'unreachable'],
+])('returns an error with its reason for %s', async (_case, send, status, reason) => {
   const reply = await send()
   expect([reply.status, reply.headers.get('x-relay-error')]).toEqual([status, reason])
   expect(await reply.json()).toEqual({ message: expect.stringMatching(/./) })
-  expect(forbiddenServerCalls).toBe(0)
+  expect(forbiddenRequestCount).toBe(0)
 })
 
 /** A self-signed certificate, which the host doesn't trust. */
@@ -205,7 +211,7 @@ laPcFovuXrDXS1dO/wXBGkQ6VttHmam/64s=
 -----END CERTIFICATE-----`,
 }
 
-it('reports only the origin of a server that it can’t reach', async () => {
+it('reports an unreachable server, but only by its origin', async () => {
   const untrustedServer = createSecureServer(certificate)
   const silentServer = createRawServer()
   const [untrustedUrl, silentUrl] = (await Promise.all([listen(untrustedServer), listen(silentServer)])).map(
@@ -214,25 +220,25 @@ it('reports only the origin of a server that it can’t reach', async () => {
   const report = vi.fn()
   const allowedOrigins = [platformUrl, untrustedUrl!, silentUrl!]
   const reportingHost = await startHost({ folder, port: 0, allowedOrigins, report })
-  const order = (url: string, init?: RequestInit) =>
+  const sendOrder = (url: string, init?: RequestInit) =>
     relay(`${url}/order?certNumId=439921`, { method: 'POST', body: '{}', ...init }, reportingHost)
 
-  const reply = await order(untrustedUrl!)
+  const reply = await sendOrder(untrustedUrl!)
   const message = '与平台的安全连接没有建立，请联系管理员'
   expect([reply.headers.get('x-relay-error'), await reply.json()]).toEqual(['not-taken', { message }])
   expect(report.mock.calls).toEqual([[`${untrustedUrl} ${message} DEPTH_ZERO_SELF_SIGNED_CERT`]])
 
   // A repeated request and a device that disconnects aren't reported.
   const headers = { 'x-relay-id': 'repeated' }
-  await order(platformUrl, { headers })
-  await order(platformUrl, { headers })
+  await sendOrder(platformUrl, { headers })
+  await sendOrder(platformUrl, { headers })
   await expect(
     relay(`${platformUrl}/silent`, { signal: AbortSignal.timeout(100) }, reportingHost),
   ).rejects.toThrow()
   vi.useFakeTimers({ toFake: ['setTimeout'] })
-  const connection = once(silentServer, 'connection')
-  const pendingOrder = order(silentUrl!).catch(() => {})
-  await connection
+  const whenConnected = once(silentServer, 'connection')
+  const pendingOrder = sendOrder(silentUrl!).catch(() => {})
+  await whenConnected
   expect(report).toHaveBeenCalledTimes(1)
   vi.advanceTimersByTime(10_000)
   vi.useRealTimers()
@@ -249,7 +255,7 @@ it('names the new address when an upload is redirected, and doesn’t contact it
   const { message } = await upload.json()
   expect(upload.headers.get('x-relay-error')).toBe('not-taken')
   expect(message).toMatch(/转到了 http:\/\/127\.0\.0\.1:\d+，请改用这个地址/)
-  expect(platformCalls.at(-1)).toBe('/renamed')
+  expect(platformRequestPaths.at(-1)).toBe('/renamed')
 })
 
 it.each([
@@ -259,14 +265,14 @@ it.each([
     { 'x-relay-id': 'two', 'x-request-id': 'a' },
     { 'x-relay-id': 'two', 'x-request-id': 'b' },
   ],
-  [' on a version before 2026122902', { 'x-request-id': 'three' }, { 'x-request-id': 'three' }],
+  [', sent by a version before 2026122902', { 'x-request-id': 'three' }, { 'x-request-id': 'three' }],
 ])('forwards a request only once if the browser repeats it%s', async (_case, first, second) => {
-  const order = (headers: Record<string, string>) =>
+  const sendOrder = (headers: Record<string, string>) =>
     relay(`${platformUrl}/order`, { method: 'POST', headers, body: '{}' })
-  const callsBefore = platformCalls.length
-  expect((await order(first)).status).toBe(201)
-  expect((await order(second)).headers.get('x-relay-error')).toBe('no-reply')
-  expect(platformCalls.slice(callsBefore)).toEqual(['/order'])
+  const requestCountBefore = platformRequestPaths.length
+  expect((await sendOrder(first)).status).toBe(201)
+  expect((await sendOrder(second)).headers.get('x-relay-error')).toBe('no-reply')
+  expect(platformRequestPaths.slice(requestCountBefore)).toEqual(['/order'])
 })
 
 it('lets the browser cache only files whose names change with their content', async () => {
@@ -316,13 +322,13 @@ it('drops a stalled device, so that other devices get their replies', async () =
     // The stalled device blocks memory for half of this time. The rest is for a busy machine.
     timeout: 16_000,
   })
-  const callsBefore = platformCalls.length
+  const requestCountBefore = platformRequestPaths.length
   const stalledDevice = connect(hostWithBudget.port, 'localhost').pause()
   const headers = Object.entries(applicationHeaders).map(([name, value]) => `${name}: ${value}\r\n`)
   stalledDevice.write(
     `GET /relay?to=${platformUrl}/photographs HTTP/1.1\r\nhost: x\r\n${headers.join('')}\r\n`,
   )
-  await expect.poll(() => platformCalls.length).toBeGreaterThan(callsBefore)
+  await expect.poll(() => platformRequestPaths.length).toBeGreaterThan(requestCountBefore)
   await setTimeout(500)
   const reply = await relay(`${platformUrl}/photographs`, {}, hostWithBudget)
   expect((await reply.arrayBuffer()).byteLength).toBe(PHOTOGRAPHS_BYTES)
@@ -363,7 +369,7 @@ it('forwards no body with a GET, because the server would read it as another req
     hiddenRequest,
   )
   expect(reply).toContain('"path":"/echo"')
-  expect(platformCalls).not.toContain('/hidden')
+  expect(platformRequestPaths).not.toContain('/hidden')
 })
 
 it('lets the page load only its own files, and a server reply load nothing', async () => {
@@ -383,7 +389,7 @@ it.each([
   ['gzip, deflate, br, zstd', 'br'],
   ['gzip;q=1.0, deflate', 'gzip'],
   ['identity', undefined],
-])('serves a compressed file if the browser accepts %s', async (accepted, expected) => {
+])('serves a page to a browser that accepts "%s" with content encoding %s', async (accepted, expected) => {
   const encoding = await new Promise((resolve) => {
     get(host.url, { headers: { 'accept-encoding': accepted } }, (reply) => {
       reply.resume()
@@ -399,7 +405,7 @@ it.each([
   ['identity', null, '病'.repeat(2_000)],
   ['gzip, deflate', null, '病'],
 ])(
-  'sends a reply to a device that accepts %s with content encoding %s',
+  'sends a reply to a device that accepts "%s" with content encoding %s',
   async (accepted, expectedEncoding, body) => {
     const defaultHost = await startHost({ folder, port: 0, allowedOrigins: [platformUrl] })
     const reply = await relay(

@@ -11,7 +11,7 @@ export interface HostSettings extends RelaySettings {
   folder: string
   /** With 0, the system selects a free port. */
   port: number
-  /** Addresses for the application: the default in the login page's address field, and the page behind the ECG card. */
+  /** Sent to the application: the server that it suggests for synchronising, and the website for ECG garments. */
   addresses?: { platform?: string; ecg?: string }
   /** Version of the built application. Devices with a lower one offer the update. */
   version?: number

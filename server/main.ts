@@ -1,6 +1,6 @@
 /**
  * `npm start`: builds the application if its sources have changed, and serves it. Also starts the sample server, unless
- * ALLOWED_ORIGINS excludes it.
+ * ALLOWED_ORIGINS lists only other servers.
  */
 import dayjs from 'dayjs'
 import { buildIfNeeded } from '../scripts/build'

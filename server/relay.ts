@@ -18,7 +18,7 @@ export interface RelaySettings {
   /** Maximum size of a request or reply body, in bytes. */
   sizeLimit?: number
   /**
-   * Maximum size of all replies in memory, in bytes. The oldest reply may exceed it. Requests are streamed and don't
+   * Maximum total size of the replies in memory, in bytes. The oldest reply may exceed it. Requests are streamed and don't
    * count.
    */
   totalLimit?: number
@@ -29,7 +29,10 @@ export interface RelaySettings {
   report?: (text: string) => void
 }
 
-/** The application receives the reason, which tells it whether the server may have processed the request. */
+/**
+ * HTTP status by reason. The application receives both, and the reason tells it whether the server may have processed
+ * the request.
+ */
 const statusByReason = {
   refused: 403,
   'too-large': 413,
@@ -110,7 +113,7 @@ export function createRelay({
   }
 
   return async (request, response) => {
-    // The reply is data for the application. This keeps a browser from showing it as a page of this origin.
+    // Keeps browsers from running scripts in a reply as if they belonged to the application.
     response.setHeader('content-security-policy', "default-src 'none'; sandbox")
     response.setHeader('cache-control', 'no-store')
 
@@ -180,8 +183,8 @@ export function createRelay({
 }
 
 /**
- * Rejects requests from other websites and from links, which could reach the servers through a doctor's browser, and
- * requests that would run a reply as a script or show it as a page.
+ * Accepts only requests that the application's scripts have sent. Otherwise other websites could reach the servers
+ * through a doctor's browser, or a reply could run as a script.
  */
 const isFromApplication = (headers: IncomingHttpHeaders): boolean =>
   headers['sec-fetch-site'] === 'same-origin' && headers['sec-fetch-dest'] === 'empty'
@@ -204,7 +207,7 @@ interface ServerCall {
   reportSlow(): void
 }
 
-/** Uses a new connection for each request, so that no device can receive the reply to another one's request. */
+/** Uses a new connection for each request, so that no device can receive the reply to another device's request. */
 function sendRequest({
   url,
   method,
@@ -270,8 +273,9 @@ function sendRequest({
  * With these redirects a server says that it hasn't processed the request. 302 and 303 may lead to the result of an
  * upload.
  */
-const UNPROCESSED_REDIRECTS = [301, 307, 308]
+const UNPROCESSED_REDIRECT_CODES = [301, 307, 308]
 
+/** Follows redirects to allowed origins, except for requests with a body. */
 async function callServer(firstCall: ServerCall): Promise<IncomingMessage> {
   let call = firstCall
   let reason: 'moved' | 'not-taken' = 'moved'
@@ -288,7 +292,7 @@ async function callServer(firstCall: ServerCall): Promise<IncomingMessage> {
     const { location } = reply.headers
     if (![301, 302, 303, 307, 308].includes(reply.statusCode ?? 0) || !location) return reply
     reply.destroy()
-    if (source && UNPROCESSED_REDIRECTS.includes(reply.statusCode ?? 0)) reason = 'not-taken'
+    if (source && UNPROCESSED_REDIRECT_CODES.includes(reply.statusCode ?? 0)) reason = 'not-taken'
     const targetUrl = new URL(location, url)
     const { origin } = targetUrl
     if (!call.allowedOrigins.includes(origin)) {

@@ -10,13 +10,13 @@ interface Reservation {
 }
 
 export function createMemoryBudget(limit: number) {
-  /** In the order in which they were created. */
+  /** By owner, the oldest first. */
   const reservations = new Map<object, Reservation>()
   const changeEvents = new EventEmitter().setMaxListeners(0)
 
   /**
-   * Serves waiting replies in their order: if each got a part, none could finish. The oldest reply always continues,
-   * even beyond the limit, so that they can't all wait for each other.
+   * Lets waiting replies continue one after another: if each got a part of the memory, none could finish. The oldest
+   * reply never waits, even beyond the limit, so that they can't all wait for each other.
    */
   function canReserve(reservation: Reservation, bytes: number): boolean {
     if (reservation.bytes + bytes <= limit * NO_WAIT_SHARE) return true

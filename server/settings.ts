@@ -8,7 +8,7 @@ export function readPortSetting(name: string, fallback: number): number {
   return value
 }
 
-/** Splits a list of addresses at spaces and at commas and semicolons, Chinese ones included. Returns their origins. */
+/** Returns the origins of a list of addresses, separated by spaces, commas or semicolons, Chinese ones included. */
 export function readOriginsSetting(name: string, fallback: string[]): string[] {
   const text = process.env[name]
   if (text === undefined) return fallback
