@@ -67,7 +67,7 @@ test.describe('on a new device', () => {
 
     await test.step('open the list of hypertension visits', async () => {
       await page.getByRole('button', { name: '随访', exact: true }).press('Enter')
-      // A page ignores keys while it opens.
+      // Waits, because a page ignores keys while it opens.
       await expect(firstRow).toBeVisible()
       await page.getByRole('button', { name: '高血压随访', exact: true }).press('Enter')
       await expect(page).toHaveTitle(/^高血压随访列表/)

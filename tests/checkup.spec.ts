@@ -9,6 +9,7 @@ test('records check-ups one after another, and uploads them', async ({ page, sam
   await openApp(page)
   await page.getByRole('button', { name: '体检', exact: true }).tap()
 
+  /** Fills in a check-up of the resident at this position in the suggestions. Returns the resident's name. */
   async function fillInCheckup(position: number, height: string) {
     await field(page, '居民姓名').getByRole('combobox').tap()
     await page.getByRole('option').nth(position).tap()
@@ -25,13 +26,13 @@ test('records check-ups one after another, and uploads them', async ({ page, sam
   const tabs = topPage(page).getByRole('radiogroup', { name: '体检内容' }).getByRole('radio')
   const idNumberInput = field(page, '身份证号码').getByRole('combobox')
 
-  const firstResident = await test.step('fill in a check-up, and correct its height', async () => {
-    const firstResident = await fillInCheckup(0, '17')
+  const firstResidentName = await test.step('fill in a check-up, and correct its height', async () => {
+    const firstResidentName = await fillInCheckup(0, '17')
     await tapSave(page)
     await expect(field(page, '身高').getByRole('alert')).toHaveText('身高要在80-220之间')
     await field(page, '身高').getByRole('textbox').fill('170')
     await expect(field(page, '体质指数(BMI)').getByRole('textbox')).toHaveValue('22.49')
-    return firstResident
+    return firstResidentName
   })
 
   await test.step('update the health evaluation when the abnormality changes, and save', async () => {
@@ -64,22 +65,24 @@ test('records check-ups one after another, and uploads them', async ({ page, sam
     await expect(field(page, '居民姓名').getByRole('combobox')).toHaveValue('')
   })
 
-  const secondResident = await test.step('cancel a change of the second check-up’s resident', async () => {
-    const secondResident = await fillInCheckup(1, '160')
-    await field(page, '居民姓名').getByRole('combobox').fill('李无名')
-    const changeDialog = page.getByRole('dialog', { name: '居民已更换' })
-    await field(page, '体检编号').getByRole('textbox').tap()
-    await changeDialog.getByRole('button', { name: '取消' }).tap()
-    await expect(field(page, '居民姓名').getByRole('combobox')).toHaveValue(secondResident)
-    return secondResident
-  })
+  const secondResidentName =
+    await test.step('cancel a change of the second check-up’s resident', async () => {
+      const secondResidentName = await fillInCheckup(1, '160')
+      await field(page, '居民姓名').getByRole('combobox').fill('李无名')
+      const changeDialog = page.getByRole('dialog', { name: '居民已更换' })
+      await field(page, '体检编号').getByRole('textbox').tap()
+      await changeDialog.getByRole('button', { name: '取消' }).tap()
+      await expect(field(page, '居民姓名').getByRole('combobox')).toHaveValue(secondResidentName)
+      return secondResidentName
+    })
 
   await test.step('ask which of two residents with the same name is meant', async () => {
     await expect(idNumberInput).not.toHaveValue('')
     const certNumId = await idNumberInput.inputValue()
-    for (const text of ['', secondResident]) await field(page, '居民姓名').getByRole('combobox').fill(text)
+    for (const text of ['', secondResidentName])
+      await field(page, '居民姓名').getByRole('combobox').fill(text)
     await tapSave(page)
-    await page.getByRole('button', { name: `${secondResident} ${certNumId}` }).tap()
+    await page.getByRole('button', { name: `${secondResidentName} ${certNumId}` }).tap()
     await tapSave(page)
     await expect(field(page, '居民姓名').getByRole('combobox')).toHaveValue('')
   })
@@ -87,7 +90,7 @@ test('records check-ups one after another, and uploads them', async ({ page, sam
   await test.step('correct the first check-up in the list, and upload both', async () => {
     await page.getByRole('button', { name: '体检列表' }).tap()
     const rows = topPage(page).getByRole('row').filter({ hasText: '体检日期' })
-    await expect(rows.locator('strong')).toHaveText([secondResident, firstResident])
+    await expect(rows.locator('strong')).toHaveText([secondResidentName, firstResidentName])
     await rows.nth(1).getByRole('button', { name: /^编辑/ }).tap()
     await expect(field(page, '身高').getByRole('textbox')).toHaveValue('170')
     await field(page, '脉率').getByRole('textbox').fill('72')

@@ -33,7 +33,7 @@ test('creates a resident’s next contract from the last one, which stays unchan
   // The list shows the new contract above the old one.
   await expect(rows.first()).toContainText('未上传')
   await expect(rows.nth(1)).toContainText('已上传')
-  // An uploaded contract can only be changed on the server.
+  // An uploaded contract has no edit button, because it can only be changed on the server.
   await expect(rows.first().getByRole('button', { name: /^编辑/ })).toBeVisible()
   await expect(rows.nth(1).getByRole('button', { name: /^编辑/ })).toBeHidden()
   await expect(rows.nth(1).locator('strong').first()).toHaveText(residentName)

@@ -19,24 +19,25 @@ test('creates, corrects and uploads special archives for COPD', async ({ page, s
   await openList(page, '慢阻肺专档')
 
   await button(page, '慢阻肺建档').tap()
-  const firstResident = await selectResident(page, '王')
+  const firstResidentName = await selectResident(page, '王')
   await field(page, '家族史(父亲)').getByRole('checkbox', { name: '其他' }).tap()
   await field(page, '其他家族史(父亲)').getByRole('textbox').fill('尘肺')
   await button(page, '保存').tap()
-  await expect(rowWith(page, firstResident)).toContainText('未上传')
+  await expect(rowWith(page, firstResidentName)).toContainText('未上传')
 
   await button(page, '慢阻肺建档').tap()
-  const secondResident = await selectResident(page, '李')
+  const secondResidentName = await selectResident(page, '李')
   await button(page, '保存').tap()
-  await expect(rowWith(page, secondResident)).toContainText('未上传')
+  await expect(rowWith(page, secondResidentName)).toContainText('未上传')
 
-  await rowWith(page, firstResident).getByRole('button', { name: '编辑' }).tap()
+  await rowWith(page, firstResidentName).getByRole('button', { name: '编辑' }).tap()
   await expect(field(page, '其他家族史(父亲)').getByRole('textbox')).toHaveValue('尘肺')
   await field(page, '确诊单位').getByRole('textbox').fill('县人民医院')
   await button(page, '保存').tap()
   await page.getByRole('button', { name: '返回列表' }).tap()
 
-  for (const name of [firstResident, secondResident]) await rowWith(page, name).getByRole('checkbox').tap()
+  for (const name of [firstResidentName, secondResidentName])
+    await rowWith(page, name).getByRole('checkbox').tap()
   await button(page, '批量上传').tap()
   await expect(topPage(page)).toContainText('共 0 份专档')
   expect(await fetchServerRecords(sample, 'copdArchive')).toMatchObject([

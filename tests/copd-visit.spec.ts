@@ -92,7 +92,7 @@ test('creates a COPD visit from a hypertension visit, with lung values from befo
   })
 
   await test.step('save the visit, and create a special archive', async () => {
-    // The visit class is selected anew, because that of the hypertension visit is about the blood pressure.
+    // Selects the visit class anew, because that of the hypertension visit rates the blood pressure.
     await selectOption(page, '此次随访分类', '控制满意')
     await tapSave(page)
     await expect(page.getByRole('status').filter({ hasText: '保存成功' })).toBeVisible()

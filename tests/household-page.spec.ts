@@ -222,9 +222,9 @@ test('makes a widow the head of her household, and can undo that', async ({ page
   await topPage(page).getByRole('radio', { name: '家庭成员' }).tap()
   const memberRow = (idNumber: string) => topPage(page).locator('.row').filter({ hasText: idNumber })
   const deleteHeadButton = memberRow(headCertNum).getByRole('button', { name: '删除' })
-  const readMembers = () => topPage(page).locator('.row .who').allInnerTexts()
+  const readMemberTexts = () => topPage(page).locator('.row .who').allInnerTexts()
   await expect(deleteHeadButton).toBeDisabled()
-  const membersBefore = await readMembers()
+  const membersBefore = await readMemberTexts()
   const setRelation = async (relation: string) => {
     await memberRow(widow.certNumId).getByRole('button', { name: '编辑' }).tap()
     const memberPopup = popup(page, '编辑成员')
@@ -237,7 +237,7 @@ test('makes a widow the head of her household, and can undo that', async ({ page
   await expect(deleteHeadButton).toBeEnabled()
   await setRelation('妻')
   await expect(deleteHeadButton).toBeDisabled()
-  expect(await readMembers()).toEqual(membersBefore)
+  expect(await readMemberTexts()).toEqual(membersBefore)
 
   await setRelation('户主')
   await deleteHeadButton.tap()

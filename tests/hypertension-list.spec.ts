@@ -109,21 +109,21 @@ test.describe('on a phone', () => {
     const deleteDialog = page.getByRole('dialog').filter({ hasText: '是否删除' })
     const confirmButton = deleteDialog.getByRole('button', { name: '确定' })
     const deleteItem = page.getByRole('menuitem', { name: '删除' })
-    const moreButton = button(page, '更多操作').nth(2)
+    const moreActionsButton = button(page, '更多操作').nth(2)
     const getCenter = async (locator: Locator) => {
       // A trial tap waits until the element stops moving.
       await locator.tap({ trial: true })
       const { x, y, width, height } = (await locator.boundingBox())!
       return [x + width / 2, y + height / 2] as const
     }
-    await moreButton.tap()
+    await moreActionsButton.tap()
     await deleteItem.tap()
     const [, confirmY] = await getCenter(confirmButton)
     await deleteDialog.getByRole('button', { name: '取消' }).tap()
 
     let [x, y] = [0, 0]
     await expect(async () => {
-      await moreButton.tap()
+      await moreActionsButton.tap()
       ;[x, y] = await getCenter(deleteItem)
       const distance = y - confirmY
       if (Math.abs(distance) >= 5) {
