@@ -48,7 +48,7 @@ it('adds the classes of selected services, except the general class', () => {
   expect(resolveFamilySigningMemberPopClassAfterServiceConfirm('15', ['1'])).toBe('15,05')
 })
 
-it('adds no class for a service that packages of other classes share', () => {
+it('adds no class for a service that packages of different classes share', () => {
   const packagesWithSharedItems = [
     createPackage('02', '7', '8'),
     createPackage('05', '5', '7'),

@@ -87,8 +87,8 @@ export function resolveFamilySigningMemberPopClassAfterServiceConfirm(
     (code) => code !== GENERAL_CLASS_CODE,
   )
   const addedCodes = numbers.map(getClassesWithItem).flatMap(([first = [], ...others]) => {
-    const isOffered = [first, ...others].flat().some((code) => classes.includes(code))
-    return isOffered ? [] : first.filter((code) => others.every((codes) => codes.includes(code)))
+    const isAlreadyIncluded = [first, ...others].flat().some((code) => classes.includes(code))
+    return isAlreadyIncluded ? [] : first.filter((code) => others.every((codes) => codes.includes(code)))
   })
   return mergeClasses(currentClasses, addedCodes)
 }

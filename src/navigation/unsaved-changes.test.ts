@@ -46,20 +46,20 @@ const { replace, relaunch, back } = {
   back: (delta?: number) => () => platform.navigation.back(delta),
 }
 
-it.each<[what: string, open: string, move: () => Promise<void>, answers: string[], end: string]>([
+it.each<[what: string, open: string, changePage: () => Promise<void>, answers: string[], end: string]>([
   ['closes only unchanged pages', 'home LIST a', replace, [], 'home LIST next'],
   ['closes a changed page', 'home A', back(), ['cancel'], 'home A'],
   ['closes several changed pages', 'home A B', relaunch, ['secondary', 'primary'], 'next'],
   ['closes a changed page below the top one', 'home A settings', relaunch, ['cancel'], 'home A'],
   ['goes back past a changed page', 'home list A settings', back(3), ['secondary'], 'home'],
-])('asks only about unsaved changes when a move %s', async (_what, open, move, answers, end) => {
+])('asks only about unsaved changes when a page change %s', async (_what, open, changePage, answers, end) => {
   await openPages(open)
   feedback.answers = [...answers]
-  await move()
+  await changePage()
   expect([getOpenRoutes(), feedback.questions.length]).toEqual([end, answers.length])
 })
 
-it("stays if saving fails, and doesn't ask again about discarded changes", async () => {
+it('stays on the page if saving fails, and does not ask again about discarded changes', async () => {
   const droppedRoutes = await openPages('home A', async () => false)
   feedback.answers = ['primary', 'secondary']
   expect(await confirmLeaving()).toBe(false)
@@ -68,7 +68,7 @@ it("stays if saving fails, and doesn't ask again about discarded changes", async
   expect([getOpenRoutes(), feedback.questions.length, droppedRoutes]).toEqual(['next', 2, ['A']])
 })
 
-it('moves at once if there is nothing to ask', async () => {
+it('starts a page change at once if there are no unsaved changes', async () => {
   await openPages('home a')
   const openSpy = vi.spyOn(platform.navigation, 'open')
   void replace()

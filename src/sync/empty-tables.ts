@@ -31,10 +31,10 @@ export const describeUnsentRows = (entries: readonly BusinessTable[]): Promise<s
   )
 
 /** Returns a text that names the unsent records, which would be lost. All others can be downloaded again. */
-export async function describeLoss(unsent: readonly Promise<string>[]): Promise<string> {
-  const unsentRecords = (await Promise.all(unsent)).filter(Boolean).join('，')
-  return unsentRecords
-    ? `以下记录有内容没有上传，删除后无法恢复：\n${unsentRecords}`
+export async function describeLoss(descriptions: readonly Promise<string>[]): Promise<string> {
+  const unsentRecordsText = (await Promise.all(descriptions)).filter(Boolean).join('，')
+  return unsentRecordsText
+    ? `以下记录有内容没有上传，删除后无法恢复：\n${unsentRecordsText}`
     : '本机记录都已上传，从原来的服务器重新同步即可恢复。'
 }
 

@@ -139,7 +139,7 @@ it('keeps the earlier reference data if the server replies without data', async 
   expect(getStepTexts()).toMatchObject({ 登录用户: '服务器没有返回数据，继续使用原有的' })
 })
 
-it('requests a page three times, and the next download resumes there', async () => {
+it('gives up after three attempts to fetch a page, and resumes there with the next download', async () => {
   await runSync({ dataType: ['4'] })
   const readVisits = () => sqlModel('SELECT data, uploadStatus FROM followUp ORDER BY data')
   const allVisits = await readVisits()

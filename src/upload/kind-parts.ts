@@ -65,7 +65,8 @@ export const copyServerVisitFields = (drugsKey: string): UploadKind['takeOver'] 
   copyServerFields('id', 'versionNo', 'examNum', 'visitId', 'addFollowUpTimes', 'followupType', drugsKey)
 
 /**
- * Adds drugs that were removed since the earlier version to `removeMedicineRecordIds`. The server deletes only those.
+ * Adds the identifiers of drugs that were removed since the earlier version to `removeMedicineRecordIds`. The server
+ * deletes only those drugs.
  */
 export function addRemovedDrugIds(
   drugsKey: string,
@@ -73,18 +74,18 @@ export function addRemovedDrugIds(
   earlierVisit: StoredRecord = {},
 ): StoredRecord {
   const currentIds = toRecords(visit[drugsKey]).map(({ medicineId }) => toText(medicineId))
-  const recordedIds = toText(visit.removeMedicineRecordIds)
+  const removedIds = toText(visit.removeMedicineRecordIds)
   const newlyRemovedIds = toRecords(earlierVisit[drugsKey])
     .map(({ medicineId }) => toText(medicineId))
-    .filter((id) => id && !currentIds.includes(id) && !recordedIds.split(',').includes(id))
-  return { ...visit, removeMedicineRecordIds: recordedIds + newlyRemovedIds.map((id) => `${id},`).join('') }
+    .filter((id) => id && !currentIds.includes(id) && !removedIds.split(',').includes(id))
+  return { ...visit, removeMedicineRecordIds: removedIds + newlyRemovedIds.map((id) => `${id},`).join('') }
 }
 
 /**
- * Compares the visit with the last server record, because a drug may be removed before the device has received its
- * identifier.
+ * Adds the identifiers of drugs that only the last server record has. If the doctor removed a drug before the device
+ * received its identifier, the save couldn't add it.
  */
-export const withRemovedDrugs =
+export const withRemovedDrugIds =
   (drugsKey: string): UploadKind['toItem'] =>
   (visit, { serverData }) =>
     addRemovedDrugIds(drugsKey, visit, parseRecord(serverData))

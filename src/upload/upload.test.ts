@@ -420,14 +420,14 @@ it.each(['""', '0', '{}'])(
 )
 
 it.each([
-  ['the server has refused the upload', '', '系统维护中'],
-  ['the device is offline', 'request:fail', NETWORK_ERROR_MESSAGE],
+  ['the server refused the upload', '', '系统维护中'],
+  ['the device was offline', 'request:fail', NETWORK_ERROR_MESSAGE],
   [
-    'the server has another address in this network',
+    'the server had another address in the current network',
     'request:fail timeout',
     /^连不上服务器 http:.*“上传地址”中修改$/,
   ],
-])('sends a visit at the next attempt when %s', async (_what, errorMessage, reason) => {
+])('needs no synchronisation before the second attempt if %s', async (_what, errorMessage, reason) => {
   const visitId = await saveVisit(firstIdNumber)
   requestError = errorMessage
   if (!errorMessage)

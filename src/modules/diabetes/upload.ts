@@ -1,12 +1,12 @@
 import { uploadTnbFollow } from '@/api/endpoints'
 import { diabetesCompletenessKeys } from '@/records/diabetes'
-import { copyServerVisitFields, getResidentDayKey, withRemovedDrugs } from '@/upload/kind-parts'
+import { copyServerVisitFields, getResidentDayKey, withRemovedDrugIds } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 export const diabetesUpload: UploadKind = {
   send: uploadTnbFollow,
   list: 'followUpList',
-  toItem: withRemovedDrugs('diabatesFollowUpCurdrugstatList'),
+  toItem: withRemovedDrugIds('diabatesFollowUpCurdrugstatList'),
   keyOf: getResidentDayKey,
   takeOver: copyServerVisitFields('diabatesFollowUpCurdrugstatList'),
   fields: diabetesCompletenessKeys,

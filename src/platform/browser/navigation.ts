@@ -26,7 +26,7 @@ export const pageStack = shallowRef<StackedPage[]>([])
 let pageSource: PageSource = { find: () => undefined, home: '' }
 let nextKey = 1
 /** Page changes run one after the other, so that a page that loads slowly can't overtake the next one. */
-let lastMove: Promise<unknown> = Promise.resolve()
+let lastPageChange: Promise<unknown> = Promise.resolve()
 
 export function setPageSource(pages: PageSource): void {
   pageSource = pages
@@ -49,10 +49,10 @@ function handleBackInPage(from: 'backbutton' | 'navigateBack'): boolean {
   return (getTopPage()?.hooks ?? []).some((hooks) => hooks.backPress?.(from) === true)
 }
 
-function enqueueMove(work: () => Promise<void>): Promise<void> {
-  const move = lastMove.then(work)
-  lastMove = move.catch(() => {})
-  return move
+function enqueuePageChange(work: () => Promise<void>): Promise<void> {
+  const pageChange = lastPageChange.then(work)
+  lastPageChange = pageChange.catch(() => {})
+  return pageChange
 }
 
 /** `getKeptCount` gets the number of open pages, and returns how many of them stay open below the new one. */
@@ -106,14 +106,14 @@ function openUnlessOpening(address: string, params?: OpenPage['query']): Promise
   ) {
     return pageBeingOpened.done
   }
-  const whenOpened = enqueueMove(() => openPage(address, params, (count) => count)).finally(() => {
+  const whenOpened = enqueuePageChange(() => openPage(address, params, (count) => count)).finally(() => {
     if (pageBeingOpened?.done === whenOpened) pageBeingOpened = undefined
   })
   pageBeingOpened = { address, params, done: whenOpened }
   return whenOpened
 }
 
-/** More presses of the back key without a tap in between are unlikely. */
+/** One for each press of the back key. More presses without a tap in between are unlikely. */
 const MAX_GUARD_ENTRIES = 10
 
 /** Returns the number of guard entries between the application's own history entry and the current one. */
@@ -151,10 +151,10 @@ export function createNavigation(): NavigationService {
   addEventListener('click', addGuardEntries, { capture: true })
   return {
     open: openUnlessOpening,
-    replace: (address, params) => enqueueMove(() => openPage(address, params, (count) => count - 1)),
-    relaunch: (address, params) => enqueueMove(() => openPage(address, params, () => 0)),
+    replace: (address, params) => enqueuePageChange(() => openPage(address, params, (count) => count - 1)),
+    relaunch: (address, params) => enqueuePageChange(() => openPage(address, params, () => 0)),
     back: (delta = 1) =>
-      enqueueMove(async () => {
+      enqueuePageChange(async () => {
         if (!handleBackInPage('navigateBack')) await closeTopPages(delta)
       }),
     pages: () => pageStack.value.map(({ key, route, query }) => ({ key, route, query })),

@@ -38,8 +38,8 @@ type ArchiveRow = Record<ArchiveColumn, string> & { certNumId: string; isAlive: 
 const BEST_ARCHIVE_ORDER_SQL = `${notDeletedCondition('archive')} DESC, archive.residentName IS visit.residentName DESC, archive.lastTime DESC`
 
 /**
- * Reads the grid as the server has it. With a grid that was only changed on this device, a download would seem to cover
- * that grid, too.
+ * Reads the grid that the server has for a resident. If downloaded visits got a grid that was only changed on this
+ * device, the server would seem to have returned that whole grid.
  */
 const buildColumnSql = (column: ArchiveColumn) =>
   column === 'divisionId' ? `${SERVER_GRID_SQL} AS ${column}` : column

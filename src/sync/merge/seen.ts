@@ -86,11 +86,11 @@ export function trackSeenRecords(entry: SyncedTable) {
   const getRecordKey = (record: ServerRow) => getLookupKeys(entry, record)[0]!.key
   const { day: dayColumn = '' } = entry.linkKey ?? {}
   let oldestDay = Number.POSITIVE_INFINITY
-  let hasEnded = false
+  let hasDownloadEnded = false
   let isComplete = false
   const isDeletedOnServer: IsDeletedOnServer = (row) => {
     if (serverIds.has(String(row.itemId))) return false
-    return hasEnded ? isComplete && recordCountByGrid.has(getServerGrid(row)) : undefined
+    return hasDownloadEnded ? isComplete && recordCountByGrid.has(getServerGrid(row)) : undefined
   }
   return {
     ids: serverIds as ReadonlySet<string>,
@@ -127,7 +127,7 @@ export function trackSeenRecords(entry: SyncedTable) {
     end(fromFirstPage: boolean, missing: ReadonlyMap<string, number> = new Map()): void {
       for (const [grid, count] of recordCountByGrid)
         if ((missing.get(grid) ?? 0) > count) recordCountByGrid.delete(grid)
-      hasEnded = true
+      hasDownloadEnded = true
       isComplete = fromFirstPage
     },
   }

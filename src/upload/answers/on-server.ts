@@ -138,7 +138,7 @@ function compareArchive(
   return { found }
 }
 
-/** The server returns only the resident's latest visit, which may be another one. */
+/** Compares a visit with the resident's latest one, which may be another visit: the server returns no earlier ones. */
 function compareVisit(
   doubt: DoubtfulRow,
   latest: StoredRecord | undefined,

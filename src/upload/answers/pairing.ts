@@ -48,13 +48,16 @@ function findRecordsByKey<Sent extends PairableRecord>(records: readonly Sent[],
     : records.filter(({ key: recordKey }) => recordKey !== undefined && getResidentPart(recordKey) === key)
 }
 
-/** Finds the record with the most values that agree with the server's version. */
+/**
+ * Finds the record with the most values that agree with the server's version. If several have as many, prefers the one in
+ * the same place.
+ */
 function findMostSimilar<Sent extends PairableRecord>(
   records: readonly Sent[],
   serverRecord: StoredRecord,
   recordInSamePlace: Sent | undefined,
 ): Sent | undefined {
-  // An identifier that none of the records has was assigned to a new one.
+  // No record has the server's identifier yet, so the server has assigned it to a new one.
   const isNew = ({ serverIds }: PairableRecord) => serverIds.every(isBlank)
   const newRecords = isBlank(serverRecord.id) ? [] : records.filter(isNew)
   const ratedRecords = (newRecords.length ? newRecords : records).map((record) => ({

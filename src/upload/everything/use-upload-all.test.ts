@@ -72,7 +72,7 @@ async function prepareUploadAll() {
   return uploads
 }
 
-it('uploads one archive per resident and all waiting visits, and then counts again', async () => {
+it('uploads one archive per resident and all waiting visits, and updates the counts', async () => {
   const { uploadAll, uploadAllInfo, current, isNoData } = await prepareUploadAll()
   await uploadAll({ inputter: '周明慧', inputterId: 'D2' })
   expect(getUploadPaths()).toEqual([

@@ -38,7 +38,7 @@ async function findWaitingArchives(): Promise<UploadRow[]> {
   return rows.filter((row) => !outdatedRows.has(row))
 }
 
-/** Includes earlier visits, because a resident may have several unsent ones. */
+/** Returns all unsent visits of a resident, not only the latest one. */
 const findWaitingVisits = ({ table, type }: RecordKind) =>
   sqlModel<UploadRow>(
     `SELECT id FROM ${table}

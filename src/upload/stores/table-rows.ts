@@ -36,8 +36,8 @@ function mergeResult(kind: UploadKind, row: UploadRow, { result, sent }: Matched
   const localRecord = isUnchanged ? serverRecord : parseRecord(row.data)
   const mergedRecord = localRecord && mergeRecords(localRecord, serverRecord, [sent.form])
   const confirmedRecord = kind.confirmed?.(serverRecord) ?? serverRecord
-  // The merged record has to match both: a value that was removed here meanwhile may be on the server, although it isn't
-  // confirmed.
+  // Compares with both: if the doctor has removed an unconfirmed value meanwhile, only `serverRecord` still has it, and
+  // so may the server.
   const isFullySent = isSameValue(mergedRecord, confirmedRecord) && isSameValue(mergedRecord, serverRecord)
   const { id, data, serverData, reason, uploadStatus, ...columns } = row
   return {
@@ -64,13 +64,13 @@ export async function findRowsWithSharedId(
 ): Promise<UploadRow[]> {
   const rowsWithServerId = hasItemId ? rows.filter(({ itemId }) => !isBlank(itemId)) : []
   if (!rowsWithServerId.length) return []
-  const rowsWithSameId = await query<UploadRow>(
+  const rowsWithSameServerId = await query<UploadRow>(
     `SELECT id, itemId FROM ${table}
      WHERE itemId ${IN_LIST} AND ${notDeletedCondition()} AND ${buildTypeCondition(type)}`,
     [rowsWithServerId.map(({ itemId }) => itemId)],
   )
   return rowsWithServerId.filter((row) =>
-    rowsWithSameId.some(({ id, itemId }) => id !== row.id && String(itemId) === String(row.itemId)),
+    rowsWithSameServerId.some(({ id, itemId }) => id !== row.id && String(itemId) === String(row.itemId)),
   )
 }
 
