@@ -67,7 +67,7 @@ const createRequirementHandler = (key: VisitKey, otherKey: VisitKey): FieldHandl
 const ADVERSE_REACTION_CODE = '2'
 
 /** Met if a setting lets the doctor choose which glucose value is required. */
-const canChooseRequirementCondition: FormCondition<never> = { setting: 'velmoraFollowup' }
+const requirementChoiceCondition: FormCondition<never> = { setting: 'velmoraFollowup' }
 
 const insulinFields = (
   [
@@ -163,7 +163,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
           label: '空腹血糖值要求',
           key: 'fasBdGluMgRequired',
           options: getRequirementOptions,
-          show: canChooseRequirementCondition,
+          show: requirementChoiceCondition,
           on: { change: createRequirementHandler('fasBdGluMgRequired', 'posBdGluMgRequired') },
         },
         {
@@ -180,7 +180,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
           label: '餐后血糖值要求',
           key: 'posBdGluMgRequired',
           options: getRequirementOptions,
-          show: canChooseRequirementCondition,
+          show: requirementChoiceCondition,
           on: { change: createRequirementHandler('posBdGluMgRequired', 'fasBdGluMgRequired') },
         },
         { kind: 'text', label: '修改原因', key: 'updateReason' },
