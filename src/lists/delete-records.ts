@@ -8,8 +8,8 @@ import { type DeletionNote, softDeleteModel } from '@/database/soft-delete'
 import { platform } from '@/platform'
 import type { ListRow } from './types'
 
-export const getDeletionQuestion = ({ residentName, certNumId }: ListRow, what: string): string =>
-  `是否删除 ${residentName} ${certNumId} ${what}`
+export const getDeletionQuestion = ({ residentName, certNumId }: ListRow, recordLabel: string): string =>
+  `是否删除 ${residentName} ${certNumId} ${recordLabel}`
 
 /**
  * Returns whether the server has any of these records. It isn't told about deletions, so the next synchronisation may

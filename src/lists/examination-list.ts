@@ -18,7 +18,7 @@ import {
   uploadStatusList,
 } from './usual-filters'
 
-interface ExaminationList extends Omit<ExaminationActionOptions, 'table'> {
+interface ExaminationListOptions extends Omit<ExaminationActionOptions, 'table'> {
   kind: 'checkup' | 'constitution'
   /** Title of the column with the examination. */
   title: string
@@ -45,7 +45,7 @@ export function createExaminationListConfig({
   more = [],
   order,
   old,
-}: ExaminationList): ListConfig<ExaminationRow, typeof defaultFilters> {
+}: ExaminationListOptions): ListConfig<ExaminationRow, typeof defaultFilters> {
   const { page, table } = recordKinds[kind]
   const idColumn = keyOf(table)
   const { batchReset, batchDel } = createExaminationActions({ table, day, old })

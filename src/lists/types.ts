@@ -10,12 +10,13 @@ import type { Buttons } from './buttons/page-buttons'
 export type DayRange = readonly string[]
 
 export type FilterValue = string | number | boolean | DayRange | readonly string[]
-/**
- * Filter values by field. `searchText` and `divisionId`, the grid that all lists share, have their inputs at the top of
- * the page. A list without `divisionId` has no input for the grid.
- */
+/** Filter values by field. */
 export type Filters = Readonly<Record<string, FilterValue>>
 
+/**
+ * The search text, and the grid that all lists share. Their inputs are at the top of the page, not among the `controls`. A
+ * list without `divisionId` has no input for the grid.
+ */
 type TopFilterField = 'searchText' | 'divisionId'
 
 export interface FilterOption {
@@ -86,7 +87,7 @@ export interface Column {
   cell: Component
   /** Position on a phone, where each row is a card. Left and right share a line. */
   card?: 'left' | 'right'
-  /** Hidden until the doctor taps the arrow beside it. Phones don't have this arrow. */
+  /** Hidden until the doctor taps the arrow in the previous column's header. On a phone, it stays hidden. */
   onDemand?: boolean
 }
 

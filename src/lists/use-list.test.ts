@@ -75,7 +75,7 @@ it('keeps the rows and shows a message when a query fails', async () => {
   expect(feedback.toasts).toEqual(['查询失败，请重试'])
 })
 
-it('restores its filters and the grid of another list, and keeps the grid and switches on reset', async () => {
+it('restores its own filters and the grid selected in another list, and keeps the grid and switches on reset', async () => {
   await useList(config).btnSearch({ status: '未上传', dueRange: ['2026-01-01', '2026-01-31'], checked: true })
   await useList({ ...config, filterStorageKey: 'other_filters' }).btnSearch({ divisionId: '02' })
   const list = useList(config)

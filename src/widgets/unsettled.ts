@@ -7,20 +7,21 @@ import { type InjectionKey, inject, onScopeDispose, provide } from 'vue'
 /** Completes a pending input. Returns false if the doctor has to correct it before a save. */
 type InputCompleter = () => Promise<boolean>
 
-const pendingInputsKey: InjectionKey<Set<InputCompleter>> = Symbol('unsettled boxes')
+const inputCompletersKey: InjectionKey<Set<InputCompleter>> = Symbol('unsettled boxes')
 
-/** Collects the pending inputs of all components below. Returns the function that completes them before a save. */
+/** Returns a function that completes the pending inputs of all components below. Call it before a save. */
 export function providePendingInputs(): InputCompleter {
-  const pendingInputs = new Set<InputCompleter>()
-  provide(pendingInputsKey, pendingInputs)
+  const inputCompleters = new Set<InputCompleter>()
+  provide(inputCompletersKey, inputCompleters)
   return async () => {
-    for (const complete of pendingInputs) if (!(await complete())) return false
+    for (const complete of inputCompleters) if (!(await complete())) return false
     return true
   }
 }
 
-export function usePendingInput(complete: InputCompleter): void {
-  const pendingInputs = inject(pendingInputsKey, undefined)
-  pendingInputs?.add(complete)
-  onScopeDispose(() => pendingInputs?.delete(complete))
+/** Registers an input's completer, which runs before each save of the form around it. */
+export function onBeforeSave(complete: InputCompleter): void {
+  const inputCompleters = inject(inputCompletersKey, undefined)
+  inputCompleters?.add(complete)
+  onScopeDispose(() => inputCompleters?.delete(complete))
 }

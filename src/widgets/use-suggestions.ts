@@ -35,7 +35,8 @@ export function useSuggestions<T>(
   function search(text: string, delay = 0) {
     clearTimeout(timer)
     isSearching.value = true
-    // A text that doesn't contain the last one has other matches. They would move the old suggestions under the finger.
+    // Clears the suggestions if the new text can have further matches. These would move a suggestion just before the
+    // doctor taps it.
     if (!text.includes(lastText)) suggestions.value = []
     lastText = text
     // Incremented before the delay, so that results for an earlier text are ignored meanwhile.

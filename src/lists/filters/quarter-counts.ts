@@ -21,8 +21,8 @@ export interface QuarterCounts extends VisitCounts {
 const QUARTER_LABELS = ['一季度(1-3月)', '二季度(4-6月)', '三季度(7-9月)', '四季度(10-12月)']
 
 /**
- * The number of residents who have the same months with visits, and the same months with due visits. Both are bit sets:
- * bit 1 stands for January, bit 12 for December.
+ * A group of residents who were visited in the same months, and whose next visits are due in the same months. `visited`
+ * and `due` are bit sets of these months: bit 1 stands for January, bit 12 for December.
  */
 interface ResidentGroup {
   visited: number | null

@@ -69,7 +69,7 @@ it('restores the values of a resident who is selected again after a mistake', ()
   expect(form.record).toMatchObject(openedValues)
 })
 
-it('removes a population class with the last service that has added it', () => {
+it('keeps a population class that a service has added only while the service is selected', () => {
   const { form, resident } = openContract({ ...LI, residentType: '05', serverPackage: '5,6' })
   setCachedConfig('serviceData', {
     ccspList: ['4', '5', '6'].map((number) => createPackage(`0${number}`, number)),

@@ -99,7 +99,7 @@ const addRow = (id: number) =>
 const readRow = async (id: number) => (await findModel<DietaryRow>(DIETARY_TABLE, 'id = ?', [id]))[0]!
 const getOrderIds = () => records.find('order').map(({ order_id }) => String(order_id))
 
-it('orders nothing twice unless the doctor repeats it, and loses no order', async () => {
+it('places no second order unless the doctor asks for it, and loses no order', async () => {
   const ids = [1, 2, 3]
   let seed = 7
   const getRandomIntBelow = (limit: number) => {

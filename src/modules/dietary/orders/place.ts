@@ -64,8 +64,8 @@ const NOTHING_ORDERED: OrderOutcome = { placed: 0, uncertain: 0, declined: 0 }
 const NO_PRODUCTS_MESSAGE = '所选记录无有效商品'
 
 /**
- * Marks the follow-ups to order with the attempt, and returns their former rows. Skips those without products, and those
- * with an unanswered order that the doctor doesn't want to repeat.
+ * Stores the attempt in the rows to order, and returns them as they were before. Skips follow-ups without products, and
+ * those with an unanswered order that the doctor doesn't want to repeat.
  */
 const saveOrderAttempts = (
   { ids, type, again = [] }: OrderRequest,

@@ -52,8 +52,8 @@ const joinRepeatedNames = (parts: readonly PackagePart[]): string =>
   parts.flatMap(({ name, count }) => Array<string>(count).fill(name)).join('+')
 
 /**
- * Creates a custom package, or an edited copy of `original`. It exists until the form is closed, because records store
- * only its parts.
+ * Creates a custom package, or an edited copy of `original`. It only exists until the form is closed, because
+ * records store just its parts.
  */
 export function createPackage(editedParts: readonly PackagePart[], original: Partial<Product>): Product {
   const parts = editedParts.filter(({ count }) => count > 0)

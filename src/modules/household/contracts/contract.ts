@@ -1,4 +1,4 @@
-/** The contracts of a household with its family doctors: the next contract, corrections, and the form. */
+/** Creates a household's next contract, merges corrections into its contracts, and defines the contract form. */
 import { parseDay, today } from '@/common/dates'
 import { isSameIdNumber } from '@/common/id-card'
 import { normalizeName } from '@/common/text'

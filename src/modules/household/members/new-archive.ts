@@ -4,7 +4,7 @@ import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import { identifyResident, type Resident } from '@/widgets/residents'
 
-/** Asks whether to create an archive. Returns false if the doctor agrees, because the archive's page opens. */
+/** Offers to create an archive for an unknown name. Returns false if the doctor leaves the household to do so. */
 export type OfferNewArchive = (
   residentName: string,
   onCreated: (resident: Resident) => void,
