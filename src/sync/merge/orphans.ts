@@ -51,8 +51,8 @@ export async function revertSyncedOrphansToNotUploaded(
   condition = 'true',
   covers = condition,
 ): Promise<number> {
-  // Rows that were saved after the mark count as edited. So the mark is never earlier than `lastTime`, which may come from
-  // a clock that was ahead.
+  // Rows that were saved after the mark count as edited. So the mark is never earlier than `lastTime`, which may come
+  // from a clock that was ahead.
   const markTimeSql = hasLastTime ? 'max(?, CAST(ifnull(lastTime, 0) AS INTEGER))' : '?'
   const inGridsCondition = `${SERVER_GRID_SQL} ${IN_LIST}`
   const missingCondition = `${buildNotReturnedCondition(condition)} AND ${inGridsCondition}`

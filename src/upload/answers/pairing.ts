@@ -49,8 +49,8 @@ function findRecordsByKey<Sent extends PairableRecord>(records: readonly Sent[],
 }
 
 /**
- * Finds the record with the most values that agree with the server's version. If several have as many, prefers the one in
- * the same place.
+ * Finds the record with the most values that agree with the server's version. If several have as many, prefers the one
+ * in the same place.
  */
 function findMostSimilar<Sent extends PairableRecord>(
   records: readonly Sent[],

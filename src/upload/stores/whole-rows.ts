@@ -33,8 +33,8 @@ export function createPlainTableStore({ table, key, status }: BusinessTable): Re
     Object.fromEntries(Object.entries(row).filter(([column]) => !METADATA_COLUMNS.includes(column)))
 
   /**
-   * Whether another resident's examination has this barcode. If this row got it, too, the next upload would overwrite the
-   * other resident's examination.
+   * Whether another resident's examination has this barcode. If this row got it, too, the next upload would overwrite
+   * the other resident's examination.
    */
   const isBarcodeOfOtherResident = async (
     tx: Tx,
