@@ -15,15 +15,17 @@ const CPU_SLOWDOWN = 6
 interface GuardTimes {
   /** From opening the address until the first page is drawn. */
   start: number
-  /** Time that scripts run while the application is open for an hour. */
+  /** How long scripts run while the application is open for an hour. */
   hour: number
 }
 
-async function measure(build: 'application' | 'unguarded'): Promise<GuardTimes> {
-  const profile = mkdtempSync(join(tmpdir(), 'bench-'))
-  const context = await chromium.launchPersistentContext(profile, { executablePath: findOrInstallChromium() })
+async function measureBuild(build: 'application' | 'unguarded'): Promise<GuardTimes> {
+  const profileFolder = mkdtempSync(join(tmpdir(), 'bench-'))
+  const context = await chromium.launchPersistentContext(profileFolder, {
+    executablePath: findOrInstallChromium(),
+  })
   const host = await startHost({ folder: await buildIfNeeded(build), port: 0, allowedOrigins: [] })
-  const start = await measureStart(context, host)
+  const startTime = await measureStart(context, host)
   // `measureStart` has stopped the host, so the application opens offline.
   const page = await context.newPage()
   const cdpSession = await context.newCDPSession(page)
@@ -38,18 +40,18 @@ async function measure(build: 'application' | 'unguarded'): Promise<GuardTimes> 
   }
   const scriptTimeBefore = await readScriptTime()
   await page.clock.runFor('01:00:00')
-  const hour = (await readScriptTime()) - scriptTimeBefore
+  const scriptTime = (await readScriptTime()) - scriptTimeBefore
   await context.close()
-  rmSync(profile, { recursive: true })
-  return { start, hour }
+  rmSync(profileFolder, { recursive: true })
+  return { start: startTime, hour: scriptTime }
 }
 
 /** Returns the medians of several rounds, in milliseconds. Both variants take turns. */
 export async function measureGuards(): Promise<Record<'with' | 'without', GuardTimes>> {
   const rounds: Record<'with' | 'without', GuardTimes[]> = { with: [], without: [] }
   for (let round = 0; round < ROUNDS; round++) {
-    rounds.without.push(await measure('unguarded'))
-    rounds.with.push(await measure('application'))
+    rounds.without.push(await measureBuild('unguarded'))
+    rounds.with.push(await measureBuild('application'))
   }
   const getMedians = (times: GuardTimes[]) => ({
     start: median(times.map(({ start }) => start)),

@@ -21,10 +21,10 @@ const recordLists = Array.from({ length: 100 }, (_, list) =>
 
 async function insertWithSql(): Promise<void> {
   const columns = Object.keys(recordLists[0]![0]!)
-  const insert = `INSERT INTO followUp (${columns.join()}) VALUES (${columns.map(() => '?').join()})`
+  const insertStatement = `INSERT INTO followUp (${columns.join()}) VALUES (${columns.map(() => '?').join()})`
   for (const list of recordLists) {
     await platform.sqlite.run(currentDatabase.name, 'BEGIN')
-    await platform.sqlite.runMany(currentDatabase.name, insert, list.map(Object.values))
+    await platform.sqlite.runMany(currentDatabase.name, insertStatement, list.map(Object.values))
     await platform.sqlite.run(currentDatabase.name, 'COMMIT')
   }
 }

@@ -203,10 +203,10 @@ const lists: Readonly<Record<string, MeasuredList>> = {
 
 async function fillTable({ table, rows, write }: MeasuredList): Promise<void> {
   await platform.sqlite.run(currentDatabase.name, `DELETE FROM ${table}`)
-  for (let first = 0; first < rows; first += BATCH_SIZE) {
+  for (let firstRow = 0; firstRow < rows; firstRow += BATCH_SIZE) {
     await addModel(
       table,
-      Array.from({ length: BATCH_SIZE }, (_, row) => write(first + row)),
+      Array.from({ length: BATCH_SIZE }, (_, row) => write(firstRow + row)),
     )
   }
 }
@@ -244,7 +244,10 @@ async function measureTime(table: string, work: () => Promise<unknown>): Promise
 }
 
 /** Returns the medians of several rounds, in milliseconds. Both variants take turns. */
-async function measure(table: string, read: () => Promise<unknown>): Promise<{ bare: number; list: number }> {
+async function measureRead(
+  table: string,
+  read: () => Promise<unknown>,
+): Promise<{ bare: number; list: number }> {
   const statements = await recordStatements(table, read)
   const sqlTimes: number[] = []
   const listTimes: number[] = []
@@ -262,7 +265,7 @@ export async function measureFirstPages(): Promise<Record<string, { bare: number
   for (const [name, list] of Object.entries(lists)) {
     await fillTable(list)
     for (const [filterName, read] of Object.entries(list.reads))
-      times[`${name}, ${filterName}`] = await measure(list.table, read)
+      times[`${name}, ${filterName}`] = await measureRead(list.table, read)
   }
   return times
 }

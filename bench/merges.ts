@@ -17,7 +17,7 @@ const otherFields = Object.fromEntries(
   Array.from({ length: 90 }, (_, field) => [`answer${field}`, '无特殊情况']),
 )
 
-/** Creates the pages of a download. At `updateTime`, the server last changed the archives. */
+/** Creates the pages of a download, whose archives the server last changed at `updateTime`. */
 const createPages = (updateTime: string): ServerRow[][] =>
   Array.from({ length: 100 }, (_, page) =>
     Array.from({ length: 100 }, (_, row) => {
@@ -33,10 +33,14 @@ const updatedPages = createPages('2026-05-02 08:00:00')
 
 async function insertWithSql(pages: ServerRow[][]): Promise<void> {
   const columns = Object.keys(pages[0]![0]!)
-  const insert = `INSERT INTO profile (${columns.join()}) VALUES (${columns.map(() => '?').join()})`
+  const insertStatement = `INSERT INTO profile (${columns.join()}) VALUES (${columns.map(() => '?').join()})`
   for (const page of pages) {
     await platform.sqlite.run(currentDatabase.name, 'BEGIN')
-    await platform.sqlite.runMany(currentDatabase.name, insert, page.map(Object.values) as SqlInput[][])
+    await platform.sqlite.runMany(
+      currentDatabase.name,
+      insertStatement,
+      page.map(Object.values) as SqlInput[][],
+    )
     await platform.sqlite.run(currentDatabase.name, 'COMMIT')
   }
 }

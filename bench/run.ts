@@ -16,8 +16,8 @@ const serve = async (build: 'application' | 'workbench', port = 0) =>
 const applicationHost = await serve('application')
 const workbenchHost = await serve('workbench')
 // Uses a profile on disk. A private window would keep the database in memory.
-const profile = mkdtempSync(join(tmpdir(), 'bench-'))
-const context = await chromium.launchPersistentContext(profile, {
+const profileFolder = mkdtempSync(join(tmpdir(), 'bench-'))
+const context = await chromium.launchPersistentContext(profileFolder, {
   executablePath: findOrInstallChromium(),
   locale: 'zh-CN',
 })
@@ -40,7 +40,7 @@ const startTime = await measureStart(context, applicationHost)
 const guardTimes = await measureGuards()
 
 await context.close()
-rmSync(profile, { recursive: true })
+rmSync(profileFolder, { recursive: true })
 
 const formatRow = (ms: number, bare?: number) => ({
   ms: Math.round(ms),

@@ -35,7 +35,7 @@ async function waitForValue<T>(read: () => Promise<T | undefined> | T | undefine
 
 /** Starts a browser that keeps running while Playwright is disconnected. */
 async function openBrowser(url: string) {
-  const profile = mkdtempSync(join(tmpdir(), 'bench-'))
+  const profileFolder = mkdtempSync(join(tmpdir(), 'bench-'))
   const isRoot = process.getuid?.() === 0
   const browser = spawn(
     findOrInstallChromium(),
@@ -48,14 +48,14 @@ async function openBrowser(url: string) {
       '--disable-sync',
       ...(isRoot ? ['--no-sandbox'] : []),
       '--remote-debugging-port=0',
-      `--user-data-dir=${profile}`,
+      `--user-data-dir=${profileFolder}`,
       url,
     ],
     { stdio: 'ignore' },
   )
   const port = await waitForValue(() => {
     try {
-      return readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')[0]
+      return readFileSync(join(profileFolder, 'DevToolsActivePort'), 'utf8').split('\n')[0]
     } catch {
       return undefined
     }
@@ -80,7 +80,7 @@ async function openBrowser(url: string) {
       // Closes the browser properly. If it were killed, its processes would still write into the profile.
       await (await connection.newBrowserCDPSession()).send('Browser.close')
       await browserExit
-      rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
+      rmSync(profileFolder, { recursive: true, force: true, maxRetries: 5 })
     },
   }
 }

@@ -17,7 +17,7 @@ function readCount(request: JsonRecord, name: string): number {
   return count
 }
 
-/** Returns the records that the account may see. A record without a grid has the one of the resident's archive. */
+/** Returns the records that the account may see. If a record has no grid, that of the resident's archive counts. */
 function findVisibleEntries(
   { account }: JsonRecord,
   records: SampleRecords,

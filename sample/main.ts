@@ -45,7 +45,7 @@ export async function startSampleServer({
   const createRecords = () => Object.assign(new SampleRecords(size), { address })
   let records = createRecords()
   const faults = new Faults()
-  const dietary = new DietaryPlatform(() => records)
+  const dietaryPlatform = new DietaryPlatform(() => records)
   records.hasTwins = faults.has('twins')
 
   function applyControl(sent: unknown): void {
@@ -62,20 +62,20 @@ export async function startSampleServer({
   async function createReply(request: IncomingMessage): Promise<Reply | undefined> {
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://sample')
     const query = Object.fromEntries(searchParams)
-    const sent = (await text(request)) || '{}'
+    const requestText = (await text(request)) || '{}'
 
     const [, root, path] = /^\/(korvel-sys|korvel-pc|outapi)\/(.+)/.exec(pathname) ?? []
     if (root && path) {
       const method = request.method ?? 'GET'
-      const call = { root, method, path, body: method === 'GET' ? query : toBody(fromJson(sent)) }
+      const call = { root, method, path, body: method === 'GET' ? query : toBody(fromJson(requestText)) }
       const rules = faults.take(call)
       if (root !== 'outapi') return answerRecordRequest(call, records, rules)
       const { 'authori-zation': token, 'platform-type': type } = request.headers
       const headers = { authorization: String(token ?? ''), platformType: String(type ?? '') }
-      return answerWithFaults(rules, () => dietary.answer(call, headers))
+      return answerWithFaults(rules, () => dietaryPlatform.answer(call, headers))
     }
     if (pathname === '/__control') {
-      applyControl(JSON.parse(sent))
+      applyControl(JSON.parse(requestText))
       return { status: 200, body: '{}' }
     }
     if (pathname === '/__records') {

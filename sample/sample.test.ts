@@ -78,7 +78,7 @@ it('sends records in pages, with their identifiers as numbers of 19 digits', asy
   expect(new Set(visits.map(({ id }) => id)).size).toBe(visits.length)
 })
 
-it('updates a record with a known identifier, and gives others a new one', async () => {
+it('updates a record with a known identifier, and gives a new record its own', async () => {
   const visitsBefore = await fetchVisits()
   const [storedVisit] = visitsBefore
   const changedVisit = { ...storedVisit, rate: '99' }
@@ -238,7 +238,7 @@ it.each<UploadCase>([
     wrong: { followupDate: 1772668800000 },
   },
 ])(
-  'stores a record sent to $path only once, and returns it in the next download',
+  'stores one record for two uploads to $path, and returns it in the next download',
   async ({ path, list, record, from, back, wrong }) => {
     const send = async (item: JsonRecord) => {
       const { data } = await callServer<Result[]>(`upload/${path}`, { [list]: [item], deviceId: '' })

@@ -12,7 +12,7 @@ interface UploadDefinition {
   kind: SampleRecordKind
   /** The possible keys of the list of records. */
   lists: string[]
-  /** Rejects uploads without a device ID. The other kinds accept them. */
+  /** Uploads without a device ID are rejected. */
   deviceId?: true
   /** Keys that a record must have, with the type of their values. Those with a question mark are optional. */
   shape?: Record<string, keyof typeof VALUE_CHECKS>
@@ -29,7 +29,7 @@ interface UploadDefinition {
 const VALUE_CHECKS = {
   text: (value: unknown) => typeof value === 'string' && value.trim() !== '',
   day: (value: unknown) => /^\d{4}-\d\d-\d\d$/.test(toText(value)) && dayjs(toText(value)).isValid(),
-  /** Milliseconds. */
+  /** In milliseconds. */
   time: (value: unknown) => typeof value === 'number',
   list: Array.isArray,
 }
@@ -300,11 +300,11 @@ export function receiveUpload(
     if (failMsg) return { code: '1', failMsg, data: { certNumId, followupDate, barcodeNum, failMsg } }
 
     const getResidentEntries = () => records.of(kind, certNumId)
-    const sentAs = toText(item.itemId || item.id)
+    const sentId = toText(item.itemId || item.id)
     const storedEntry =
-      records.get(kind, sentAs) ??
+      records.get(kind, sentId) ??
       // A new record that is sent again still has the device's identifier.
-      getResidentEntries().find((entry) => sentAs && entry.sentAs === sentAs) ??
+      getResidentEntries().find((entry) => sentId && entry.sentAs === sentId) ??
       (knownBy && getResidentEntries().find((entry) => MATCH_CHECKS[knownBy](item, entry.read())))
     const id = storedEntry?.id ?? records.newId()
     const storedRecord = storedEntry?.read() ?? {}
@@ -316,7 +316,7 @@ export function receiveUpload(
       inputterId: toText(item.inputterId) || doctor?.doctorNo,
       updateTime: dayjs().format('YYYY-MM-DD HH:mm:ss'),
     }
-    records.put(kind, id, certNumId, record, storedEntry?.sentAs ?? sentAs)
+    records.put(kind, id, certNumId, record, storedEntry?.sentAs ?? sentId)
     return { code: '0', failMsg: '', data: answer ? answer(record, records) : record }
   })
 }

@@ -25,7 +25,7 @@ export interface SampleEntry {
   certNumId: string
   /** A head's second household, or a second contract of the same day. Included only while the rule "twins" applies. */
   isTwin?: boolean
-  /** The device's identifier for the record, before the server gave it one. */
+  /** The identifier that the device sent before the server assigned one. */
   sentAs?: string
   read(): JsonRecord
 }

@@ -38,8 +38,8 @@ export function createVisits({ certNumId }: Resident, kind: string, interval: nu
   const visits: Omit<Visit, 'addFollowUpTimes'>[] = []
   const addVisit = (seed: string, date: Dayjs, controlled: boolean) => {
     if (date.isAfter(today)) return
-    const next = controlled ? date.add(3, 'month') : date.add(13, 'day')
-    visits.push({ seed, date: formatDay(date), next: formatDay(next), controlled })
+    const nextDate = controlled ? date.add(3, 'month') : date.add(13, 'day')
+    visits.push({ seed, date: formatDay(date), next: formatDay(nextDate), controlled })
   }
 
   const oldestDay = today.subtract(24 + (today.month() % 3), 'month').startOf('month')
