@@ -27,7 +27,10 @@ export async function openLinkedPage(): Promise<void> {
   if (normalizePagePath(path) && !findPage(path)?.entry) await platform.navigation.open(path)
 }
 
-/** Also notices links that are opened while the application runs. */
+/**
+ * Saves the link with which the application was opened, for `openLinkedPage`. Links that follow open their page at once
+ * if the doctor is logged in.
+ */
 export function watchLinks(): void {
   captureLink()
   addEventListener('hashchange', () => {

@@ -44,7 +44,7 @@ const getStatusMessage = (status: number) => `${HTTP_STATUS_TEXT[status]}（HTTP
 
 const NETWORK_ERROR_PATTERN = /request:fail|network error|timeout/
 
-/** Whether no reply came, so that further requests would fail, too. */
+/** Whether no reply came. Further requests would probably fail, too. */
 export const isNetworkError = (error: unknown): boolean =>
   /request:fail|network error|timeout|connect failed|network unavailable/i.test(errorText(error))
 

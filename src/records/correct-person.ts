@@ -88,8 +88,8 @@ async function correctRows(tx: Tx, entry: BusinessTable, correction: Correction)
   let count = 0
   for (const { data, ...row } of await tx.findModel(table, condition, [correction.from])) {
     const storedRecord = parseRecord(data)
-    // Compares a household's whole record, because only that contains all members. Other records can have a name from
-    // the server, so the row's columns are compared.
+    // Compares the row's columns, because the record in `data` can have another name from the server. A household's
+    // columns lack the ID numbers of its members, so its record is compared.
     if (isAboutOtherResident(entry.headKey ? storedRecord : row, correction)) continue
     const correctedRecord = replaceNameAndNumber(storedRecord, correction)
     const changedColumns = Object.entries(replaceNameAndNumber(row, correction)).filter(
@@ -203,7 +203,7 @@ export async function correctResidentInRecords(
   const isNumberShared = !findArchivesWithNumber(from).every(hasSameOrNoName)
   const isAboutResident = (name: unknown) =>
     normalizeName(name) ? normalizedNames.includes(normalizeName(name)) : !isNumberShared
-  // A corrected name is written to uploaded records, too, because none of them is uploaded again for it.
+  // Corrects a name in uploaded records, too, because that doesn't upload them again.
   const correction = {
     from,
     to,

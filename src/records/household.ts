@@ -93,7 +93,8 @@ export const HEAD_OF_HOUSEHOLD_CODE = '02'
 
 /**
  * Returns the members with another head of the household. Clears the relation of the former head, because only the
- * doctor knows it. `formerMembers` come from a time when the new head was the head before: their relations are restored.
+ * doctor knows it. If the new head was the head once before, `formerMembers` are the members of that time, and their
+ * relations are restored.
  */
 export const withHouseholdHead = (
   members: readonly FamilyMember[],
@@ -175,7 +176,7 @@ export const normalizeFamilyContractFormList = (contracts: unknown): FamilyContr
     contractItemList: toRecords(contract.contractItemList),
   }))
 
-/** Returns undefined if the household can't be read, because it must not count as empty. */
+/** Returns undefined if the household is damaged, because it must not count as a household without members. */
 export function parseHousehold(data: unknown): Household | undefined {
   const household = parseRecord(data)
   return (

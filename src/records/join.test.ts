@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { completeServerRecord, mergeRecords } from './join'
+import { mergeRecords, withSentValues } from './join'
 import type { StoredRecord } from './stored'
 
 interface Case {
@@ -206,7 +206,7 @@ it.each<Case>([
   expect(mergeRecords(local, server, earlier)).toEqual(merged)
 })
 
-it('keeps the archive number in a contract with its signer, even if the signer’s ID number was corrected', () => {
+it('keeps the archive number of a contract’s signer if the ID number was corrected, but not for another signer', () => {
   const createContract = (contractor: string, certNumId: string, infoNum: string) => ({
     no: 'J1',
     contractor,
@@ -241,7 +241,7 @@ it('keeps sent values that the server’s reply leaves out', () => {
     ...{ id: '7', phone: null, members: [numberedMember, { ...numberedMember }], contracts: [] },
     lines: [{ id: 0, residentName: '王芳' }],
   }
-  expect(completeServerRecord(reply, sent)).toEqual({
+  expect(withSentValues(reply, sent)).toEqual({
     ...sent,
     id: '7',
     members: [{ certNumId: 'A' }, { certNumId: 'B', infoNum: 'N2' }],

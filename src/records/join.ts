@@ -67,10 +67,10 @@ function isFromOtherDoctor(
   earlierVersions: readonly (StoredRecord | undefined)[],
 ) {
   if (hasServerId(one) === hasServerId(other) || isEmpty(other.contractDocId)) return false
-  const doctors = [one, ...earlierVersions]
+  const doctorIds = [one, ...earlierVersions]
     .map((row) => row?.contractDocId)
-    .filter((doctor) => !isEmpty(doctor))
-  return doctors.length > 0 && !doctors.some((doctor) => isSameValue(doctor, other.contractDocId))
+    .filter((doctorId) => !isEmpty(doctorId))
+  return doctorIds.length > 0 && !doctorIds.some((doctorId) => isSameValue(doctorId, other.contractDocId))
 }
 
 /**
@@ -185,16 +185,16 @@ export function mergeRecords(
   return Object.fromEntries(mergedEntries.filter(([, value]) => value !== undefined))
 }
 
-function completeServerValue(received: unknown, sent: unknown): unknown {
+function mergeReplyValue(received: unknown, sent: unknown): unknown {
   if (isEmpty(received)) return sent
-  if (isRecord(received) && isRecord(sent)) return completeServerRecord(received, sent)
+  if (isRecord(received) && isRecord(sent)) return withSentValues(received, sent)
   if (!isRowList(received) || !isRowList(sent)) return received
   const [receivedRows, sentRows] = [toRecords(received), toRecords(sent)]
   const pairs = pairRows(sentRows, receivedRows)
   // Compared by value below, because some servers return a row twice.
   const pairedRows = [...pairs.values()]
   return [
-    ...sentRows.map((row) => completeServerRecord(pairs.get(row) ?? {}, row)),
+    ...sentRows.map((row) => withSentValues(pairs.get(row) ?? {}, row)),
     ...receivedRows.filter((row) => !pairedRows.some((other) => isSameValue(row, other))),
   ]
 }
@@ -203,11 +203,11 @@ function completeServerValue(received: unknown, sent: unknown): unknown {
  * Completes a server's reply with the sent values. Values, rows and identifiers that the reply leaves out haven't
  * changed.
  */
-export const completeServerRecord = (reply: StoredRecord, sent: StoredRecord): StoredRecord => ({
+export const withSentValues = (reply: StoredRecord, sent: StoredRecord): StoredRecord => ({
   ...sent,
   ...Object.fromEntries(
     Object.entries(reply)
       .filter(([key, value]) => isFilled(value) || !SERVER_KEYS.has(key) || !isFilled(sent[key]))
-      .map(([key, value]) => [key, completeServerValue(value, sent[key])]),
+      .map(([key, value]) => [key, mergeReplyValue(value, sent[key])]),
   ),
 })

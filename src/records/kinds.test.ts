@@ -45,7 +45,7 @@ it.each<[what: string, of: (kind: RecordKind) => unknown[] | Promise<unknown[]>]
   expect(usedValues).toEqual([...new Set(usedValues)])
 })
 
-it('creates each special archive from the scheduled visits of exactly one kind', () => {
+it('has exactly one kind of scheduled visits for each special archive', () => {
   const modules = import.meta.glob<Record<string, VisitKind>>('@/modules/*/kind.ts', { eager: true })
   const visits = Object.values(modules).flatMap((module) => Object.values(module))
   const archiveNames = visits.flatMap(({ archive, unscheduled }) =>

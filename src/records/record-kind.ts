@@ -71,8 +71,8 @@ export interface RecordKind {
   allowedWith?: string
 
   /**
-   * The card whose menu is shown on the record's page. By default, it is that of the page from which the record was
-   * opened.
+   * The home page's card whose menu the record's page shows. By default, it shows the menu of the page from which the
+   * record was opened.
    */
   menu?: MenuName
   menus?: Partial<Record<MenuName, MenuEntry>>
@@ -104,14 +104,14 @@ export interface RecordKind {
    */
   serverNames?: {
     both?: KeyMap
-    /** Only for received records. The server accepts the local keys. */
+    /** Only for received records. In sent ones, the server accepts the local keys. */
     given?: KeyMap
     /**
      * Only for received records of some servers. Other servers use these keys for something else, so they stay in the
      * record.
      */
     instead?: KeyMap
-    /** Only for sent records. The server returns the local keys. */
+    /** Only for sent records. In received ones, the server uses the local keys. */
     taken?: KeyMap
   }
 }

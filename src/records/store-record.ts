@@ -26,7 +26,7 @@ export interface RecordEdit {
 
 export interface SavedRecord {
   id: RecordId
-  /** The record with which the page continues. */
+  /** The record that the page shows after the save. It can contain newer values from the row. */
   record: StoredRecord
   /** The record as it is stored in the row. */
   read: StoredRecord

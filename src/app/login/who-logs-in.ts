@@ -15,6 +15,7 @@ export function getAccountToLogIn(syncAccount: string, formAccount: string): str
   if (!doctorAccount || doctorAccount === syncAccount) return syncAccount
   const isSyncAccountShared = !hasLoggedIn(syncAccount) && hasDownloadedGrids(syncAccount)
   if (hasDownloadedGrids(doctorAccount) && !isSyncAccountShared) return syncAccount
-  // The form contains the last account by default, so it doesn't show who is using the device now.
+  // After a colleague's synchronisation, the last account in the form doesn't show who is using the device now: it was
+  // filled in by default.
   return hasLoggedIn(syncAccount) && formAccount === lastAccount ? '' : formAccount
 }

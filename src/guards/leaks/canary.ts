@@ -14,7 +14,7 @@ const PAYLOAD_TARGETS = ['inst', 'data', 'ctrl'] as const
 type PayloadTarget = (typeof PAYLOAD_TARGETS)[number]
 
 const state = { target: 'off' as PayloadTarget | 'off', kb: 0, execs: 0, attaches: 0 }
-export const getCanaryState = () => ({ ...state })
+export const getPayloadState = () => ({ ...state })
 
 const parseClampedNumber = (text: string | undefined, min: number, max: number, defaultValue: number) =>
   Math.min(max, Math.max(min, Math.trunc(Number(text)) || defaultValue))

@@ -5,7 +5,7 @@ import { countGuardedPages } from '@/navigation/unsaved-changes'
 import { type EventsService, platform } from '@/platform'
 import { type MethodWrapper, wrapMethod } from '@/platform/wrap'
 import { repeatWhileVisible } from '../while-shown'
-import { attachPayload, getCanaryState } from './canary'
+import { attachPayload, getPayloadState } from './canary'
 import { logLeakProbe } from './flags'
 
 const TICK_MS = 5_000
@@ -42,7 +42,7 @@ function takeRetentionCensus() {
     registeredByTag: countByTag(closedPageObjects),
     listeners: { ...listenerCounts },
     guardedPages: countGuardedPages(),
-    canary: getCanaryState(),
+    canary: getPayloadState(),
     stackLen: getPageStack().depth,
   }
 }

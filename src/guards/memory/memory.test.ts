@@ -52,7 +52,7 @@ it.each<[entries: [minute: number, usedMB: number][], growthMB: number | undefin
     220,
   ],
   [[], undefined],
-])('finds in %j a growth of %s MB', (entries, growthMB) => {
+])('evaluates the memory usage %j as a growth of %s MB', (entries, growthMB) => {
   const trend = entries.map(([minute, usedMB]) => ({ at: minute * MINUTE, usedMB, page: '/a' }))
   const now = trend.at(-1)?.at ?? 0
   expect(evaluateMemoryTrend(trend, now)?.growthMB).toBe(growthMB)

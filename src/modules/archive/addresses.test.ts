@@ -30,54 +30,54 @@ function enter(form: ReturnType<typeof createForm>, key: string, text: string): 
   }
 }
 
-it.each<[where: string, entered: Record<string, string>, currentAdd: string, addressNumber: string]>([
-  ['at the permanent address', { permanentAdd: '东岭村', homePlaceNumber: '20号' }, '东岭村20号', '20号'],
+it.each<[what: string, entered: Record<string, string>, currentAdd: string, addressNumber: string]>([
   [
-    'in the region of the permanent address',
+    'the resident lives at the permanent address',
+    { permanentAdd: '东岭村', homePlaceNumber: '20号' },
+    '东岭村20号',
+    '20号',
+  ],
+  [
+    'the resident lives in the region of the permanent address',
     { permanentRegionCodes: '东岭村', homePlaceNumber: '20号', currentRegionCodes: '东岭村' },
     '东岭村20号',
     '20号',
   ],
   [
-    'at another address',
+    'the resident lives at another address',
     { permanentAdd: '东岭村', currentAdd: '幸福小区3栋201', homePlaceNumber: '20号' },
     '幸福小区3栋201',
     '',
   ],
   [
-    'at another address that is entered last',
+    'another address is entered last',
     { permanentAdd: '东岭村', homePlaceNumber: '1', currentAdd: '幸福小区3栋201' },
     '幸福小区3栋201',
     '',
   ],
   [
-    'in another region',
+    'the resident lives in another region',
     { permanentAdd: '东岭村', homePlaceNumber: '20号', currentRegionCodes: '西河村' },
     '西河村',
     '',
   ],
   [
-    'in a region that is selected after the door number was typed',
+    'the region is selected after the door number was typed',
     { homePlaceNumber: '20号', addressNumber: '20号', currentRegionCodes: '西河村' },
     '西河村20号',
     '20号',
   ],
-])('determines the current address of a resident who lives %s', (_, entered, currentAdd, addressNumber) => {
+])('determines the current address: %s', (_, entered, currentAdd, addressNumber) => {
   const form = createForm()
   for (const [key, text] of Object.entries(entered)) enter(form, key, text)
   expect(form.record).toMatchObject({ currentAdd, addressNumber })
 })
 
 it.each<[what: string, key: string, entries: string[], changed: object]>([
-  [
-    'a new address that also ends with it',
-    'currentAdd',
-    ['东岭村三组20号'],
-    { currentAdd: '东岭村三组20号' },
-  ],
-  ['an address after a typo was corrected', 'currentAdd', ['东', '东岭村20号'], {}],
-  ['an address that doesn’t end with it', 'homePlaceNumber', ['2', '20'], {}],
-])('keeps the door number of %s', (_, key, entries, changed) => {
+  ['the new address also ends with it', 'currentAdd', ['东岭村三组20号'], { currentAdd: '东岭村三组20号' }],
+  ['a typo in the address is corrected', 'currentAdd', ['东', '东岭村20号'], {}],
+  ['the doctor types it again, and the address doesn’t end with it', 'homePlaceNumber', ['2', '20'], {}],
+])('keeps the door number if %s', (_, key, entries, changed) => {
   const record = {
     permanentAdd: '东岭村20号院',
     homePlaceNumber: '20',

@@ -75,8 +75,9 @@ export function getRegionLevels(archive: StoredRecord): StoredRecord {
 }
 
 /**
- * Returns the current address's door number after its region was selected. In the region of the permanent address, it
- * defaults to that address's number. In another region, a copy of that number is cleared.
+ * Returns the door number of the current address after the doctor has selected its region. If it is the region of the
+ * permanent address, an empty number is replaced with the permanent one. If the resident moves to another region, a
+ * number that was copied from the permanent address is cleared.
  */
 function getNewDoorNumber(record: FormRecord, region: unknown): string {
   const [doorNumber, permanentNumber] = [toText(record[currentKeys.door]), toText(record[permanentKeys.door])]
@@ -127,8 +128,8 @@ const LEVEL_NAME_KEYS = ['provinceName', 'cityName', 'districtName', 'townName',
  */
 async function updateRegionCodes({ record, fill }: Form, name: AddressName, village: Village): Promise<void> {
   const { codes, names, village: villageKey } = ADDRESS_FIELDS[name]
-  const hasLevelCodes = name === 'permanent' && !!record.villageCode
-  if (!record[villageKey] && !hasLevelCodes) return
+  const hasRegionLevelCodes = name === 'permanent' && !!record.villageCode
+  if (!record[villageKey] && !hasRegionLevelCodes) return
   const levelNames = LEVEL_NAME_KEYS.map((part) => toText(village[part]))
   const formerLevels = getRegionLevels(record)
   const hasSameNamesDownTo = (lastLevel: number) =>
@@ -141,7 +142,7 @@ async function updateRegionCodes({ record, fill }: Form, name: AddressName, vill
     const regionValues = { [villageKey]: village.villageCode, [codes]: path, [names]: levelNames }
     fill({
       ...regionValues,
-      ...(hasLevelCodes && getRegionLevels({ ...Object.fromEntries(levelCodes), ...regionValues })),
+      ...(hasRegionLevelCodes && getRegionLevels({ ...Object.fromEntries(levelCodes), ...regionValues })),
     })
   }
   fillCodes([])
@@ -198,7 +199,7 @@ export const createDoorInputHandler = (name: AddressName): FieldHandler => {
   }
   const appendNumberWithUndo = withUndo([text], [door], appendNumber)
   return (form, value, before) => {
-    // If the text lacked the former number, an undo would restore an incomplete address.
+    // Can't be undone if the address lacked the former number, because an undo would restore that incomplete address.
     const hadNumber = toText(form.record[text]).includes(toText(before?.[door]))
     return (hadNumber ? appendNumberWithUndo : appendNumber)(form, value, before)
   }

@@ -95,14 +95,14 @@ it.each([
     () => mergeSyncRows(businessTables.followUp, [toFollowUp('hypertension')({ id: '7', ...visitValues })]),
   ],
   [
-    'downloaded after an earlier version had uploaded the due visit without getting a reply',
+    'downloaded, even if an earlier version had sent the due visit to the server',
     async () => {
       const [row] = await findModel<{ id: number }>('followUp', 'type = 1')
       await saveUploadAttempts('followUp', [{ id: row!.id, sent: visitValues, fields: [] }])
       await mergeSyncRows(businessTables.followUp, [toFollowUp('hypertension')({ id: '7', ...visitValues })])
     },
   ],
-])('replaces a due visit with one that is %s', async (_, createVisit) => {
+])('replaces a due visit with a visit that is %s', async (_, createVisit) => {
   await createVisit()
   const [visit, ...otherVisits] = await findModel<{ data: string; followupDate: number }>(
     'followUp',

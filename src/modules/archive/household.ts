@@ -169,7 +169,7 @@ export function saveHouseholdOfHead(
       return undefined
     }
     const [householdAsMember] = await findHousehold(HOUSEHOLD_MEMBER_CONDITION)
-    // The household got another head, which the resident's archive doesn't show.
+    // A former head needs no new household: the existing one got another head, which the archive doesn't show.
     if (householdAsMember && wasHead) return undefined
     await insertHousehold(tx, archive, wasHead ? formerArchive : undefined)
     // The server rejects the household of a head who is still a member of another one.

@@ -152,9 +152,9 @@ export function formToArchive(
   /** The doctor has answered that there are no diseases. This marks the rows of all diseases as disabled. */
   hasNoDiseases = false,
 ): StoredRecord {
-  const record = Object.fromEntries(Object.entries(fields).filter(([key]) => !key.includes('.')))
-  const history = toRecords<MedicalHistoryRow>(record.basicInfoHistoryList)
-  const familyDiseases = toRecords<FamilyDiseaseRow>(record.basicFamilyDiseaseList)
+  const archiveValues = Object.fromEntries(Object.entries(fields).filter(([key]) => !key.includes('.')))
+  const history = toRecords<MedicalHistoryRow>(archiveValues.basicInfoHistoryList)
+  const familyDiseases = toRecords<FamilyDiseaseRow>(archiveValues.basicFamilyDiseaseList)
   const codesInForm: readonly string[] = [...diseases, ...MEDICAL_EVENTS].map(({ code }) => code)
 
   const diseaseRows = diseases.flatMap(({ code, name }): MedicalHistoryRow[] => {
@@ -196,8 +196,10 @@ export function formToArchive(
   })
 
   return {
-    ...record,
-    ...Object.fromEntries(KEY_SPELLINGS.map(([formKey, otherKey]) => [otherKey, record[formKey] ?? ''])),
+    ...archiveValues,
+    ...Object.fromEntries(
+      KEY_SPELLINGS.map(([formKey, otherKey]) => [otherKey, archiveValues[formKey] ?? '']),
+    ),
     basicInfoHistoryList: [
       ...diseaseRows,
       ...eventRows,

@@ -28,7 +28,7 @@ import type { MatchedResult, UploadKind } from '@/upload/types'
 import { getRegionLevels } from './addresses'
 import { MEDICAL_EVENTS } from './record'
 
-/** Returns whether a row of the medical history has a value. Rows that the server already has count without one, too. */
+/** Returns whether a row of the medical history has a value, or an `id` because the server already has the row. */
 const hasContent = ({ id, value }: StoredRecord) =>
   isBlank(value) ? !isBlank(id) : (value as string | unknown[]).length > 0
 

@@ -111,7 +111,7 @@ it('removes suggested scale readings when the doctor enters another resident', a
   expect(form.suggestions).toEqual({})
 })
 
-it('applies only the usual answers of a template, keeps typed ones, and replaces those of the last template', () => {
+it('fills in only usual answers from a template, and replaces answers of the last template, but not typed ones', () => {
   const smokingKey = 'lifeData.lifeSmoke'
   const answers = {
     ...createBlankCheckup(),
@@ -224,7 +224,7 @@ it('sets the assessment to abnormal with the first finding, but keeps what the d
   expect(['血压高', '', '杂音'].map(enterFinding)).toEqual(['1', '1', '2'])
 })
 
-it('neither shows nor uploads anything that the doctor hasn’t entered', () => {
+it('shows an unanswered assessment as such, and uploads no blank rows', () => {
   expect(['', '2'].map(getLevelName)).toEqual(['未评估', '轻度依赖(4-8分)'])
   // Some drugs in the library have the time unit as a text instead of a code.
   expect(['日', '3', undefined].map(toTimeUnitCode)).toEqual(['5', '3', ''])

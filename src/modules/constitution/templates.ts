@@ -11,8 +11,8 @@ import { constitutionQuestions, evaluateAnswers } from './scoring'
 
 const TEMPLATES_KEY = 'oldMenTcmMouldList'
 /**
- * Storage key of the template versions that were both on this device and on the server. If a newer version replaces
- * them, nothing is lost.
+ * Storage key of the template versions that this device has sent to the server or received from it. A later version
+ * replaces them without a question.
  */
 const EXCHANGED_VERSIONS_KEY = 'oldMenTcmMouldExchanged'
 
@@ -197,10 +197,10 @@ export async function recoverTemplates(): Promise<string> {
   const ownPresetVersions = readTemplates().filter(
     (template) => hasPresetTitle(template) && !isPreset(template),
   )
-  const hasOtherTitle = ({ titleml }: ConstitutionTemplate) =>
+  const hasNoLocalVersion = ({ titleml }: ConstitutionTemplate) =>
     !ownPresetVersions.some((template) => template.titleml === titleml)
   const sortedTemplates = templates.toSorted((one, other) => Number(other.idml) - Number(one.idml))
-  writeTemplates([...ownPresetVersions, ...sortedTemplates.filter(hasOtherTitle)])
+  writeTemplates([...ownPresetVersions, ...sortedTemplates.filter(hasNoLocalVersion)])
   addExchangedVersions(templates)
   return toText(reply.msg) || '恢复成功'
 }

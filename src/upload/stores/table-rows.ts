@@ -11,7 +11,7 @@ import { countRows, notDeletedCondition } from '@/database/soft-delete'
 import { updateRowsWithoutJournal } from '@/database/unjournaled'
 import { buildDueVisitCondition, buildMissingRowCondition, buildUnsentCondition } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
-import { completeServerRecord, mergeRecords } from '@/records/join'
+import { mergeRecords, withSentValues } from '@/records/join'
 import { parseRecord } from '@/records/stored'
 import { isSameValue } from '@/records/versions'
 import { haveDifferentResidents } from '@/sync/merge/keys'
@@ -32,7 +32,7 @@ function mergeResult(kind: UploadKind, row: UploadRow, { result, sent }: Matched
   const serverValues = kind.takeOver(getItemData(result), sent, isRefused)
   // Some records are sent with the device's row ID, which the server may return.
   if (String(serverValues.id) === String(row.id)) delete serverValues.id
-  const serverRecord = completeServerRecord(serverValues, sent.form)
+  const serverRecord = withSentValues(serverValues, sent.form)
   const localRecord = isUnchanged ? serverRecord : parseRecord(row.data)
   const mergedRecord = localRecord && mergeRecords(localRecord, serverRecord, [sent.form])
   const confirmedRecord = kind.confirmed?.(serverRecord) ?? serverRecord

@@ -107,7 +107,7 @@ function getCheckupValues({ measurements, drugs }: GeneratedVisitKind, checkup: 
   }
 }
 
-/** Measurements of one group must come from the same day. */
+/** Keys of the check-up's measurements. Those of one group must come from the same day. */
 const MEASUREMENT_GROUPS = [
   ['systolicPress', 'diastolicPress'],
   ['fastingBloodGlucose', 'postprandialBloodGlucose'],
@@ -128,11 +128,12 @@ function getValuesForGaps(
   const canOverwrite = (key: string) =>
     isEmptyFor.required(zeroToEmpty(storedRecord[key])) || isSameValue(storedRecord[key], checkupValues[key])
   const canOverwriteGroup = (key: string) => {
-    const groupNames = MEASUREMENT_GROUPS.find((parts) => parts.includes(measurements[key] ?? '')) ?? []
-    const groupKeys = Object.keys(measurements).filter((visitKey) =>
-      groupNames.includes(measurements[visitKey] ?? ''),
+    const checkupKeysInGroup =
+      MEASUREMENT_GROUPS.find((group) => group.includes(measurements[key] ?? '')) ?? []
+    const visitKeysInGroup = Object.keys(measurements).filter((visitKey) =>
+      checkupKeysInGroup.includes(measurements[visitKey] ?? ''),
     )
-    return [key, ...groupKeys].every(canOverwrite)
+    return [key, ...visitKeysInGroup].every(canOverwrite)
   }
   return Object.fromEntries(Object.entries(checkupValues).filter(([key]) => canOverwriteGroup(key)))
 }
@@ -208,7 +209,7 @@ async function generateVisit(tx: Tx, kind: GeneratedVisitKind, source: VisitSour
   if (kind.classedBy.some(isNewValue) && !isClassFromDoctor)
     record.followupClass = kind.classOf(record, useAppStore().setOptions) ?? record.followupClass
   record.followupDate = followupDate
-  // The agreed date of the next visit stays, unless the resident was missed.
+  // Keeps the agreed date of the next visit, but not one that was agreed after a missed visit.
   const agreedDate = missedVisitKeys.length ? '' : toText(storedRecord?.nextFlupDate)
   record.nextFlupDate = agreedDate || addMonths(followupDate, MONTHS_TO_NEXT_VISIT)
   record.divisionId ||= checkup.basicInfoVO.divisionId ?? ''
@@ -253,7 +254,7 @@ const generateVisits = (
 export interface GenerationStep {
   /** Shown in the line of completed steps. */
   step: string
-  /** Shown beside the residents with these ID numbers. */
+  /** Shown beside the residents in `certNumIds`. */
   status: string
   certNumIds: readonly string[]
 }

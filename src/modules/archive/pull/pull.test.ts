@@ -254,7 +254,7 @@ it.each([
   expect(await readRows('followUp')).toMatchObject([{ data: { systolicPress: '150', followupClass } }])
 })
 
-it('only fills gaps of a visit with results from another day', async () => {
+it('uses a check-up of another day only to fill gaps in a visit', async () => {
   useAppStore().toSetOptions({ followupClass: { value: true, systolicPress: 140, systolicPress1: 140 } })
   const storedValues = { systolicPress: '158', diastolicPress: '', followupClass: '1', followupMeth: '3' }
   const data = { certNumId, ...storedValues, hyptensFollowUpCurdrugstatList: drugs }
@@ -267,7 +267,7 @@ it('only fills gaps of a visit with results from another day', async () => {
   ])
 })
 
-it('adds later glucose results with their class, but never combines those of two days', async () => {
+it('adds later glucose results and updates the visit class, but never combines results of two days', async () => {
   useAppStore().toSetOptions({ followupClass: { value: true, fasBdGluMg: 7 } })
   const diabetesHistory = { basicInfoHistoryList: [{ historyName: '0203', value: ['有'] }] }
   const { basicInfoVO } = createCheckup()

@@ -7,10 +7,10 @@ const NORMAL_CODE = '1'
 const ABNORMAL_CODE = '2'
 const NO_DIAGNOSIS_CODE = '3'
 
-/** Phrases that don't affect the result. */
+/** Matches phrases that don't affect the result. */
 const NEUTRAL_PHRASE_PATTERN =
   /^(心电图(检查)?(示|提示)?|窦性心律(不?齐|整齐)?|心?电轴(不偏|正常)|心率|HR|bpm|次|分钟?)$/i
-/** Only phrases about the whole trace. A normal axis alone doesn't make it normal. */
+/** Matches phrases about the whole trace. A normal axis, for example, doesn't mean that the trace is normal. */
 const NORMAL_TRACE_PATTERN =
   /^(心电图(检查)?|窦性心律)?在?((大致|基本)?正常(范围)?内?|(未见|未发现|没有|无)(明显|明确)?异常)(心电图|窦性心律)?$/
 const ABNORMAL_PATTERN = /[不非欠]正常|(?<!(未见|未发现|没有|无)(明显|明确)?)异常/
