@@ -79,12 +79,12 @@ for (const { browser, prepare } of [
   test(`appends concurrent lines to a file, and moves it, in ${browser} browsers`, async ({ page }) => {
     await prepare(page)
     await openWorkbench(page)
-    const contentAndFormerSize = await page.evaluate(async () => {
+    const filesAfterMove = await page.evaluate(async () => {
       const { files } = window.workbench.platform
       await Promise.all([1, 2, 3].map((line) => files.append('applog/a.log', `${line}\n`)))
       await files.append('applog/a.1.log', 'old')
       await files.move('applog/a.log', 'applog/a.1.log')
       return [await files.readText('applog/a.1.log'), await files.size('applog/a.log')]
     })
-    expect(contentAndFormerSize).toEqual(['1\n2\n3\n', undefined])
+    expect(filesAfterMove).toEqual(['1\n2\n3\n', undefined])
   })

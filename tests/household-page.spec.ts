@@ -49,7 +49,7 @@ test('adds members to a household, and signs a contract for it', async ({ page, 
     await memberInput('身份证号码').blur()
     await expect(memberPopup.getByRole('group', { name: '人群分类' })).toContainText('选择成员后自动识别')
     await memberInput('身份证号码').fill('')
-    // A typed name is identified even if the doctor saves at once.
+    // Types a name and saves at once. The application still finds the resident's ID number.
     await memberInput('姓名').fill('吕树根')
     await memberPopup.getByRole('button', { name: '保存' }).tap()
     await expect(memberList.getByText('吕树根').locator('..').locator('..')).toContainText(/\d{17}/)

@@ -21,7 +21,10 @@ interface Household {
   familyMemberList: Member[]
 }
 
-/** Finds a household with several members, one of whom has only hypertension. Skips heads with two households. */
+/**
+ * Finds a household with several members, and the patient among them, who has only hypertension. Skips heads with two
+ * households.
+ */
 async function findHouseholdWithPatient(
   sample: SampleServer,
 ): Promise<{ household: Household; patient: Member }> {

@@ -122,6 +122,7 @@ test.describe('on a phone', () => {
     await deleteDialog.getByRole('button', { name: '取消' }).tap()
 
     let [x, y] = [0, 0]
+    // Scrolls until the menu item is where the dialog's confirm button will appear.
     await expect(async () => {
       await moreActionsButton.tap()
       ;[x, y] = await getCenter(deleteItem)

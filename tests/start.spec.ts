@@ -55,7 +55,7 @@ test('explains what to do if the browser is too old', async ({ page }) => {
   await expectNotice(page, '极速模式')
 })
 
-test('says in a second tab that it is already open, and opens there when the first tab is closed', async ({
+test('says in a second tab that the application is already open, and opens it there when the first tab is closed', async ({
   page,
   context,
 }) => {
@@ -71,7 +71,7 @@ test('says in a second tab that it is already open, and opens there when the fir
   await expect(secondTab.getByRole('alert')).toHaveCount(0)
 })
 
-test('shows a notice if it can’t start', async ({ page }) => {
+test('shows a notice if the application can’t start', async ({ page }) => {
   await page.addInitScript(() => {
     indexedDB.open = () => {
       throw new DOMException('Internal error opening backing store', 'UnknownError')
@@ -100,7 +100,9 @@ test('asks for an https address if the browser can’t store data', async ({ lau
   await browser.close()
 })
 
-test('warns only once that it can’t open offline because its certificate isn’t trusted', async ({ page }) => {
+test('warns only once that the application can’t open offline because the host’s certificate isn’t trusted', async ({
+  page,
+}) => {
   await page.addInitScript(() => {
     const certificateError = new DOMException('An SSL certificate error occurred', 'SecurityError')
     navigator.serviceWorker.register = () => Promise.reject(certificateError)

@@ -33,14 +33,17 @@ function saveBindList(rows: BindListRow[]): void {
 /** Adds rows for the types that older stored lists lack. All other rows stay unchanged. */
 function addMissingTypes(storedRows: readonly BindListRow[]): BindListRow[] {
   const rows = [...storedRows]
-  const addRow = (devType: DeviceType, getPosition: () => number) => {
+  const addRowIfMissing = (devType: DeviceType, getPosition: () => number) => {
     if (rows.some((row) => row.devType === devType)) return
     const row = { title: getTypeTitle(devType), bleMac: '', devType, id: rows.length + 1 }
     rows.splice(getPosition(), 0, row)
   }
-  addRow('YUWELL-BPM', () => rows.findIndex((row) => row.devType === 'Bioland-BPM') + 1 || rows.length)
-  addRow('PULSE-OXIMETER', () => 0)
-  addRow('COPD-RESP', () => rows.length)
+  addRowIfMissing(
+    'YUWELL-BPM',
+    () => rows.findIndex((row) => row.devType === 'Bioland-BPM') + 1 || rows.length,
+  )
+  addRowIfMissing('PULSE-OXIMETER', () => 0)
+  addRowIfMissing('COPD-RESP', () => rows.length)
   return rows
 }
 

@@ -304,16 +304,16 @@ it('keeps asking a connected glucose meter for its last record, and recognises a
 })
 
 it('replies to the spirometer, assembles its lines and recognises new tests', async () => {
-  const [values, replies] = [toFullUuid(0xfff4), toFullUuid(0xfff3)]
+  const [valuesUuid, repliesUuid] = [toFullUuid(0xfff4), toFullUuid(0xfff3)]
   const device = central.add('d', 'A123456789', {
-    [toFullUuid(0xfff0)]: { [values]: NOTIFY, [replies]: WRITE },
+    [toFullUuid(0xfff0)]: { [valuesUuid]: NOTIFY, [repliesUuid]: WRITE },
   })
   const { copd } = await import('./spirometer/driver')
   const records: CopdLungFunctionRecord[] = []
   app.platform.events.on('copdRecord', (record) => records.push(record))
   void copd.connect(device.id, device.name)
   await passSeconds(5)
-  const sendText = (text: string) => device.send(values, [...new TextEncoder().encode(text)])
+  const sendText = (text: string) => device.send(valuesUuid, [...new TextEncoder().encode(text)])
   sendText('#db_sk_report_info_b1,1,da\r\n')
   expect(String.fromCharCode(...device.written[0]!.bytes)).toBe(
     '#db_sk_report_info_b1,0b1,A123456789,B8.01,1,11,1,0,0,0,0,da',
@@ -326,7 +326,7 @@ it('replies to the spirometer, assembles its lines and recognises new tests', as
   sendText(testLine.replace('412', '300'))
   await passSeconds(20)
   for (const chunk of ['#db_ax_fvc,1,300,2.', '#db_ax_fvc,1,412,3.0', '2,3.5']) sendText(chunk)
-  device.send(values, [0, 72, 98, 16, 1, 109])
+  device.send(valuesUuid, [0, 72, 98, 16, 1, 109])
   sendText('0,da\r\n')
   sendText(testLine + testLine.replace('412', '420'))
   await passSeconds(60)
@@ -340,28 +340,28 @@ it('replies to the spirometer, assembles its lines and recognises new tests', as
     [412, 3.02, null, true],
     [300, 3.02, null, false],
   ])
-  for (let rate = 60; rate < 120; rate++) device.send(values, [0, rate, 98, 16, 1, 109])
+  for (let rate = 60; rate < 120; rate++) device.send(valuesUuid, [0, rate, 98, 16, 1, 109])
   expect(copd.getDataHistory()).toHaveLength(50)
 })
 
 it('reports the state of measurements, also of those that the application starts', async () => {
   const { bp } = await import('./blood-pressure/driver')
-  const notices = Object.keys(monitorServices[toFullUuid(0xfe60)]!)[1]!
+  const noticesUuid = Object.keys(monitorServices[toFullUuid(0xfe60)]!)[1]!
   await expect(bp.startMeasure()).rejects.toThrow('设备未连接')
   void bp.connect(monitor.id)
   await passSeconds(5)
   await bp.startMeasure()
   expect(bp.getDeviceInfo()).toMatchObject({ runningState: 'standby', cmdState: 'pending' })
   await expect(bp.startMeasure()).rejects.toThrow('正在等待设备开始测量')
-  monitor.send(notices, [5])
+  monitor.send(noticesUuid, [5])
   expect(bp.getDeviceInfo()).toMatchObject({ runningState: 'measuring', cmdState: 'ok', cmdMsg: '' })
-  monitor.send(notices, [1, 0, 0, 5])
+  monitor.send(noticesUuid, [1, 0, 0, 5])
   expect(bp.getDeviceInfo()).toMatchObject({
     runningState: 'failed',
     cmdMsg: '测量异常：袖带绑法不对或漏气',
     errTag: 'error-5',
   })
-  monitor.send(notices, [5])
+  monitor.send(noticesUuid, [5])
   await passSeconds(46)
   expect(bp.getDeviceInfo()).toMatchObject({ runningState: 'failed', cmdMsg: '测量未完成：未收到测量数据' })
   monitor.send(PRESSURE_UUID, NEW_MEASUREMENT)
@@ -412,12 +412,12 @@ it('asks the doctor about a reading that may be older than the page', async () =
 
 /** Connects the monitor, which then reports that a measurement has started. */
 async function beginMeasurement(): Promise<void> {
-  const notices = Object.keys(monitorServices[toFullUuid(0xfe60)]!)[1]!
+  const noticesUuid = Object.keys(monitorServices[toFullUuid(0xfe60)]!)[1]!
   storeBinding('YUWELL-BPM', monitor)
   app.startDevices()
   await app.openPage(['YUWELL-BPM'])
   await passSeconds(5)
-  monitor.send(notices, [5])
+  monitor.send(noticesUuid, [5])
 }
 
 it('requests the result of a measurement that was interrupted by a lost connection, once it must be finished', async () => {
@@ -464,18 +464,18 @@ it.each([
 ])(
   'uses a measurement that began on the previous page only if that was about the same resident: %s',
   async (_, certNumId, certainCount) => {
-    const notices = Object.keys(monitorServices[toFullUuid(0xfe60)]!)[1]!
+    const noticesUuid = Object.keys(monitorServices[toFullUuid(0xfe60)]!)[1]!
     storeBinding('YUWELL-BPM', monitor)
     app.startDevices()
     const closePage = await app.openPage(['YUWELL-BPM'], '51010019500101123X')
     await passSeconds(5)
-    monitor.send(notices, [5])
+    monitor.send(noticesUuid, [5])
     await passSeconds(5)
     closePage()
     await app.openPage(['YUWELL-BPM'], certNumId)
     await passSeconds(20)
     monitor.send(PRESSURE_UUID, NEW_MEASUREMENT)
-    monitor.send(notices, [5])
+    monitor.send(noticesUuid, [5])
     await passSeconds(30)
     monitor.send(PRESSURE_UUID, NEW_MEASUREMENT)
     expect(app.certainReadings).toHaveLength(certainCount)
@@ -494,7 +494,7 @@ it('asks the doctor about a measurement that may have begun before the applicati
   expect([app.certainReadings.length, app.doubtfulReadings.length]).toEqual([0, 1])
 })
 
-it('assigns a measurement that began between two pages to the second one, unless it ended before that was opened', async () => {
+it('assigns a measurement that began between two pages to the second page, but asks the doctor if it ended before that page was opened', async () => {
   const closePage = await app.openPage(['YUWELL-BPM'], 'A')
   await passSeconds(60)
   closePage()
@@ -514,8 +514,8 @@ it('assigns a measurement that began between two pages to the second one, unless
 })
 
 it('asks the doctor about an oximeter’s stored values, and about a finger that was inserted before the page was opened', async () => {
-  const spotCheck = toFullUuid(0x2a5e)
-  const services = { [toFullUuid(0x1822)]: { [spotCheck]: NOTIFY, [toFullUuid(0x2a5f)]: NOTIFY } }
+  const spotCheckUuid = toFullUuid(0x2a5e)
+  const services = { [toFullUuid(0x1822)]: { [spotCheckUuid]: NOTIFY, [toFullUuid(0x2a5f)]: NOTIFY } }
   const oximeter = central.add('o', 'PC-60F', services)
   storeBinding('PULSE-OXIMETER', oximeter)
   const reportOxygen = async (oxygen: number, seconds: number) => {
@@ -527,7 +527,7 @@ it('asks the doctor about an oximeter’s stored values, and about a finger that
   app.startDevices()
   const closePage = await app.openPage(['PULSE-OXIMETER'])
   await passSeconds(3)
-  oximeter.send(spotCheck, [1, 91, 0, 72, 0, 0xea, 0x07, 5, 1, 8, 30, 0])
+  oximeter.send(spotCheckUuid, [1, 91, 0, 72, 0, 0xea, 0x07, 5, 1, 8, 30, 0])
   expect(app.doubtfulReadings).toMatchObject([{ spo2: 91 }])
   await reportOxygen(98, 3)
   closePage()
@@ -603,7 +603,7 @@ it('waits for a device that replies late, and then requests its stored records',
   ])
 })
 
-const startMeasurement = () => monitor.send(Object.keys(monitorServices[toFullUuid(0xfe60)]!)[1]!, [5])
+const reportMeasurementStart = () => monitor.send(Object.keys(monitorServices[toFullUuid(0xfe60)]!)[1]!, [5])
 const loseConnection = () => {
   monitor.switchOff()
   monitor.isOn = true
@@ -614,18 +614,18 @@ it.each([
   ['reconnects and sends nothing', loseConnection, 1, 2],
   ['rejects the repetition', () => Object.assign(monitor, { isStubborn: true }), 1, 2],
   ['has sent a measurement', () => monitor.send(PRESSURE_UUID, NEW_MEASUREMENT), 0, 1],
-  ['is measuring', startMeasurement, 0, 1],
-  ['lost its connection while measuring', () => [startMeasurement(), loseConnection()], 0, 2],
+  ['is measuring', reportMeasurementStart, 0, 1],
+  ['lost its connection while measuring', () => [reportMeasurementStart(), loseConnection()], 0, 2],
   ['was told to measure', async () => (await import('./blood-pressure/driver')).bp.startMeasure(), 0, 1],
 ])(
   'repeats the subscription at most once, and only if nothing is measured: the monitor %s',
-  async (_, prepare, restarts, connects) => {
+  async (_, prepare, expectedRestarts, expectedConnects) => {
     storeBinding('YUWELL-BPM', monitor)
     app.startDevices()
     await passSeconds(5)
     await prepare()
     await passSeconds(40)
-    expect([monitor.restarts, central.connects.length]).toEqual([restarts, connects])
+    expect([monitor.restarts, central.connects.length]).toEqual([expectedRestarts, expectedConnects])
   },
 )
 
@@ -815,7 +815,7 @@ it.each([true, false])(
   },
 )
 
-it('adds rows for newer types to an old list, and keeps the other rows', () => {
+it('adds newer device types to a stored list from an older version, and keeps its rows', () => {
   const createRow = (devType: string, id: number) => ({ title: devType, bleMac: `mac ${id}`, devType, id })
   app.platform.storage.set('bindList', [createRow('Bioland-BPM', 1), null, createRow('SH', 2)])
   expect(app.readBindList().map(({ devType, id, bleMac }) => [devType, id, bleMac])).toEqual([

@@ -203,7 +203,7 @@ async function openPage(
 
 afterEach(() => vi.useRealTimers())
 
-it(`assigns no reading to another resident or day in ${MORNINGS} mornings`, async () => {
+it(`assigns no reading to another resident or day in ${MORNINGS} simulated mornings`, async () => {
   const wrongReadings: string[] = []
   let certainCount = 0
   for (let week = 0; week * DAYS_PER_WEEK < MORNINGS; week++) {

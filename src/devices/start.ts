@@ -6,23 +6,23 @@ import type { ConnectableType } from './types'
 // Imported at the start, because the module stores when the application was opened.
 import './use-readings'
 
-const supportedDevices = Object.entries(devicesByType) as [
+const deviceTypeEntries = Object.entries(devicesByType) as [
   ConnectableType,
   (typeof devicesByType)[ConnectableType],
 ][]
 
 function updateBoundFlags(): void {
-  for (const [devType, { driver }] of supportedDevices)
+  for (const [devType, { driver }] of deviceTypeEntries)
     driver.connectionState.update({ bound: Boolean(findBoundDevice(devType)) })
 }
 
 /** Call this when the application becomes visible again. */
 export function resumeDevices(): void {
-  for (const [, { reconnector }] of supportedDevices) reconnector.onAppShow()
+  for (const [, { reconnector }] of deviceTypeEntries) reconnector.onAppShow()
 }
 
 export function startDevices(): void {
   updateBoundFlags()
   platform.events.on('bindListChanged', updateBoundFlags)
-  for (const [, { reconnector }] of supportedDevices) reconnector.start()
+  for (const [, { reconnector }] of deviceTypeEntries) reconnector.start()
 }

@@ -14,8 +14,8 @@ const MESSAGES_STORAGE_KEY = 'deviceMessages'
  * them.
  */
 const STORED_READINGS_PERIOD_MS = 60_000
-/** Devices without a clock store at most the last reading. They send it right after connecting, perhaps twice. */
-const CLOCKLESS_STORED_READING_PERIOD_MS = 5_000
+/** Within this time after connecting, a device without a clock may repeat its last reading. It stores no others. */
+const LAST_READING_PERIOD_MS = 5_000
 /** Longest time from the end of a measurement until its reading arrives. */
 const MAX_TRANSMISSION_MS = 10_000
 /** An equal message within this time is a duplicate, not a new measurement. */
@@ -23,8 +23,9 @@ const DUPLICATE_PERIOD_MS = 5_000
 const MINUTE_MS = 60_000
 const YEAR_MS = 365 * 24 * 60 * MINUTE_MS
 
-/** Number of readings stored as evidence, and the weight of those that must agree on the clock error. */
+/** Number of readings that are stored as evidence for a device's clock error. */
 const MAX_EVIDENCE_PER_DEVICE = 5
+/** Total weight of the readings that must agree on the clock error. */
 const REQUIRED_EVIDENCE_WEIGHT = 3
 /** Some browsers give a device a new ID each day, so the oldest IDs are dropped. */
 const MAX_DEVICES = 30
@@ -99,29 +100,32 @@ export interface MeasurementTimes {
 /** When each device last sent any message, and when it last sent each message. */
 const lastReceivedTimes = new Map<string, number>()
 
-/** Returns the previous time, or 0. */
+/** Sets the time to now. Returns the previous time, or 0. */
 function updateReceivedTime(key: string): number {
   const previousTime = lastReceivedTimes.get(key) ?? 0
   lastReceivedTimes.set(key, Date.now())
   return previousTime
 }
 
-/** Returns when the reading was measured, or undefined if it was received before. */
-export function findMeasurementTimes(
+/**
+ * Returns when the reading was measured, or undefined if it was received before. Call this only once for each message,
+ * because an equal one counts as repeated.
+ */
+export function determineMeasurementTimes(
   deviceId: string,
   { message, clock, askedAt, maxDuration, startedAt, isNumbered }: ReadingContext,
 ): MeasurementTimes | undefined {
   const now = Date.now()
-  const newReadingTimes = { measuredAt: now, startedAt: startedAt ?? now - maxDuration }
+  const timesIfNew = { measuredAt: now, startedAt: startedAt ?? now - maxDuration }
   const messageText = message.join()
   const lastMessageAt = updateReceivedTime(deviceId)
   const lastEqualMessageAt = updateReceivedTime(`${deviceId} ${messageText}`)
   if (now - lastEqualMessageAt < DUPLICATE_PERIOD_MS) return undefined
   if (clock === undefined) {
     const isNew =
-      now - askedAt > CLOCKLESS_STORED_READING_PERIOD_MS &&
+      now - askedAt > LAST_READING_PERIOD_MS &&
       lastEqualMessageAt <= (startedAt ?? now - STORED_READINGS_PERIOD_MS)
-    return isNew ? newReadingTimes : { measuredAt: 0, startedAt: 0 }
+    return isNew ? timesIfNew : { measuredAt: 0, startedAt: 0 }
   }
 
   const hasSentAllStoredReadings = now - Math.max(askedAt, lastMessageAt) > STORED_READINGS_PERIOD_MS
@@ -145,7 +149,7 @@ export function findMeasurementTimes(
   const evidence = earlierEvidence.filter((reading) => reading.delay <= delay + uncertainty)
   if (!isClockStopped) evidence.push({ clock, delay, isNew })
   saveEvidence(deviceId, evidence)
-  if (isNew) return newReadingTimes
+  if (isNew) return timesIfNew
 
   const clockError = estimateClockError(evidence, uncertainty)
   const correctedTime = clock + (clockError ?? 0)

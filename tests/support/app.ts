@@ -101,8 +101,8 @@ export const test = base.extend<TestFixtures, { prepareDeviceOnce: () => Promise
     { preparedDevice, playwright, launchOptions, baseURL, viewport, isMobile, hasTouch, locale, timezoneId },
     use,
   ) => {
-    const profile = await (preparedDevice ? copyProfile(preparedDevice) : createProfile())
-    const context = await playwright.chromium.launchPersistentContext(profile, {
+    const profileFolder = await (preparedDevice ? copyProfile(preparedDevice) : createProfile())
+    const context = await playwright.chromium.launchPersistentContext(profileFolder, {
       ...launchOptions,
       baseURL,
       viewport,
@@ -114,7 +114,7 @@ export const test = base.extend<TestFixtures, { prepareDeviceOnce: () => Promise
     slowDownTaps(context.pages()[0] ?? (await context.newPage()))
     await use(context)
     await context.close()
-    await deleteProfile(profile)
+    await deleteProfile(profileFolder)
   },
 })
 

@@ -12,6 +12,7 @@ import { startHost } from '../../server/host'
 import { logIn, synchronise } from './login'
 
 export interface PreparedDevice {
+  /** Folder of the browser profile. */
   profile: string
   hostPort: number
   samplePort: number
@@ -39,8 +40,8 @@ export async function prepareDevice(
     allowedOrigins: [sample.url],
     addresses: { platform: sample.url },
   })
-  const profile = await createProfile()
-  const context = await browser.launchPersistentContext(profile, {
+  const profileFolder = await createProfile()
+  const context = await browser.launchPersistentContext(profileFolder, {
     ...launchOptions,
     baseURL: host.url,
     hasTouch: true,
@@ -60,7 +61,7 @@ export async function prepareDevice(
   await context.close()
   await host.close()
   await sample.close()
-  return { profile, hostPort: host.port, samplePort: Number(new URL(sample.url).port) }
+  return { profile: profileFolder, hostPort: host.port, samplePort: Number(new URL(sample.url).port) }
 }
 
 export const deleteProfile = (profile: string) => rm(profile, { recursive: true, force: true })

@@ -36,7 +36,7 @@ export async function holdReply(page: Page, path: string): Promise<() => Promise
     const headers = route.request().headers()
     if (isRequestHeld || !headers['x-relay-to']?.includes(path)) return route.fallback()
     isRequestHeld = true
-    // Sends the request, too, only after the release, because the sample server may reply differently to each request.
+    // Holds back the request, too, because the sample server's reply can depend on the order of the requests.
     await whenRequestReleased
     // The host requires these headers, which an intercepted request doesn't have yet.
     const response = await route.fetch({

@@ -16,8 +16,9 @@ const getTapTarget = (locator: Locator) =>
   })
 
 /**
- * Delays a tap in a dialog, on another layer than the last tap, or at the same place. At the same place, the pause
- * begins only when the element has appeared.
+ * Adds a pause before taps that the application could ignore: those at the place of the last tap, on another layer than
+ * the last tap, and in dialogs. At the place of the last tap, the pause begins when the new element has appeared.
+ * Elsewhere, it begins with the last tap.
  */
 export function slowDownTaps(page: Page): void {
   const locatorPrototype: Locator = Object.getPrototypeOf(page.locator('main'))

@@ -8,7 +8,7 @@ import { logDeviceEvent } from '../link/diagnostics'
 import { createDriver, type ManagedDriver, type Session, WrongDeviceError } from '../link/driver'
 import { sleep } from '../link/timing'
 import { emitReading } from '../report'
-import { findMeasurementTimes } from '../times'
+import { determineMeasurementTimes } from '../times'
 import type { BloodPressureDriver, BpDeviceInfo } from '../types'
 import {
   MAX_MEASUREMENT_MS,
@@ -160,7 +160,7 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     const measurement = findRunningMeasurement(session)
     // A value that arrives earlier is a stored one: the monitor is still measuring.
     const isResult = measurement !== undefined && now - measurement.at > MIN_MEASUREMENT_MS
-    const times = findMeasurementTimes(session.deviceId, {
+    const times = determineMeasurementTimes(session.deviceId, {
       message: bytes,
       clock: frame.clock,
       askedAt: Math.max(recordsRequestedAt, listeningSince),

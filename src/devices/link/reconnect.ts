@@ -31,15 +31,14 @@ const PAUSE_AFTER_SILENT_SCANS_MS = 10_000
 
 /** Interval for checking whether Bluetooth is on again, because browsers don't report it. */
 const BLUETOOTH_OFF_PAUSE_MS = 3_000
-/** Browsers reply at once or never. */
+/** A browser says at once whether Bluetooth is on and which devices it remembers, or it never replies. */
 const BROWSER_TIMEOUT_MS = 3_000
 
-/**
- * How long searches follow each other quickly after a lost connection and at the doctor's request, and how long they go
- * on while nobody needs the device.
- */
+/** After a lost connection, searches follow each other quickly for this time. */
 const JUST_LOST_PERIOD_MS = 8_000
+/** If the doctor asks for the device, searches follow each other quickly for this time. */
 const FORCED_RETRY_PERIOD_MS = 3 * 60_000
+/** Searches end when neither a page nor the doctor has needed the device for this time. */
 const BACKGROUND_RETRY_PERIOD_MS = 10 * 60_000
 
 const START_DELAY_MS = 1_500
@@ -60,12 +59,11 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
   let searchAbortController = new AbortController()
 
   let isPageActive = false
-  /**
-   * When the doctor requested the device, when its connection was lost, and since when nobody has needed it. 0 if that
-   * doesn't apply.
-   */
+  /** When the doctor asked for the device, or 0. */
   let forcedRetrySince = 0
+  /** When the connection was lost, or 0. */
   let lostAt = 0
+  /** Since when neither a page nor the doctor has needed the device, or 0. */
   let idleSince = 0
   /**
    * False from a lost connection until the device is ready again. If it disconnects in between, it doesn't count as just
@@ -265,7 +263,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
   /** Stops searching and connecting. An established connection stays open. */
   function stopForcedRetry(text = '已停止自动连接'): void {
     stopSearching()
-    // Shows the device as disconnected, although the open page may still need it: nothing searches for it any more.
+    // Nothing searches for the device any more, so it is shown as disconnected, even if the open page needs it.
     connectionState.update({ pageActive: false })
     if (driver.getState().connecting) driver.disconnect()
     if (!driver.getState().connected) setStatusDetail(text)

@@ -3,7 +3,7 @@ import { type GattService, platform } from '@/platform'
 import { findCharacteristic, toFullUuid } from '../gatt'
 import { createDriver, type ManagedDriver, type Session, WrongDeviceError } from '../link/driver'
 import { emitReading } from '../report'
-import { findMeasurementTimes, type ReadingContext } from '../times'
+import { determineMeasurementTimes, type ReadingContext } from '../times'
 import type { OximeterDriver, OximeterRealtime } from '../types'
 import {
   createFrameReader,
@@ -48,8 +48,8 @@ function createOximeter(): OximeterDriver & ManagedDriver {
     updatedAt: 0,
   }
   /**
-   * When the last values arrived, or when subscribing ended. Infinity while subscribing, so that values in between don't
-   * count as those of a new finger.
+   * When the last values arrived. A long gap after them means that the next values are from a new finger. Subscribing
+   * doesn't count as a gap: it sets this to infinity at its start, and to the current time at its end.
    */
   let lastValuesAt = 0
   /** When the finger was inserted, or the earliest possible time if that is unknown. */
@@ -72,7 +72,7 @@ function createOximeter(): OximeterDriver & ManagedDriver {
     if (now - lastValuesAt > FINGER_REMOVED_MS) fingerInsertedAt = now
     lastValuesAt = now
     const times = spotCheck
-      ? findMeasurementTimes(session.deviceId, { ...spotCheck, maxDuration: MAX_MEASUREMENT_MS })
+      ? determineMeasurementTimes(session.deviceId, { ...spotCheck, maxDuration: MAX_MEASUREMENT_MS })
       : { measuredAt: now, startedAt: fingerInsertedAt }
     if (!times) return
     const { spo2, pr, pi } = values

@@ -8,7 +8,7 @@ import { logDeviceEvent } from '../link/diagnostics'
 import { createDriver, type Session, WrongDeviceError } from '../link/driver'
 import { sleep } from '../link/timing'
 import { emitReading } from '../report'
-import { findMeasurementTimes } from '../times'
+import { determineMeasurementTimes } from '../times'
 import type { MeasuredValues } from '../types'
 import { parseGlucose, parseTemperature, parseWeight } from './frames'
 import { createRecordRequester } from './news'
@@ -57,15 +57,15 @@ function createStandardDriver<Type extends StandardType>(devType: Type, device: 
       const { clock, number, values } = reading
       const earliestEnd = number === undefined ? 0 : recordRequester.onRecord(number)
       if (earliestEnd === undefined) return
-      const startedAt = earliestEnd ? earliestEnd - maxDuration : undefined
+      const earliestStart = earliestEnd ? earliestEnd - maxDuration : undefined
       // A record that is sent on request may be an old one.
       const askedAt = device.isSilent ? Date.now() : listeningSince
-      const times = findMeasurementTimes(session.deviceId, {
+      const times = determineMeasurementTimes(session.deviceId, {
         message: bytes,
         clock,
         askedAt,
         maxDuration,
-        startedAt,
+        startedAt: earliestStart,
         isNumbered: number !== undefined,
       })
       if (times) emitReading(devType, session, values, times)

@@ -23,12 +23,12 @@ interface RecoveryTexts {
   failed: (reason: string) => string
 }
 
-/** Recovers the records and shows the result. Returns false after an error. */
+/** Recovers records from the journal of the last `days` days, and shows the result. Returns false after an error. */
 export async function recoverRecords(days: number, texts: RecoveryTexts): Promise<boolean> {
   try {
     const { total, recovered, incomplete, skipped, failed } = await runLongTask(() =>
-      withLoadingMask(texts.running, (box) =>
-        restoreFromLogs(days, (done, total) => box.title(`${texts.running}\n${done}/${total}`)),
+      withLoadingMask(texts.running, (loadingMask) =>
+        restoreFromLogs(days, (done, total) => loadingMask.title(`${texts.running}\n${done}/${total}`)),
       ),
     )
     const incompleteNote = incomplete ? `\n\n其中 ${incomplete} 条表单内容不完整，请打开核对补填` : ''

@@ -8,7 +8,7 @@ import {
 } from '@/database/health/set-aside'
 import { type FileEntry, platform } from '@/platform'
 
-async function askAndProcessFile({ name, size }: FileEntry): Promise<void> {
+async function offerFileActions({ name, size }: FileEntry): Promise<void> {
   const { feedback } = platform
   const choice = await feedback.decide({
     title: '损坏的原数据文件',
@@ -41,7 +41,7 @@ export function useDamagedFiles() {
   }
   async function manageFile(file: FileEntry): Promise<void> {
     try {
-      await askAndProcessFile(file)
+      await offerFileActions(file)
       await loadFiles()
     } catch (error) {
       console.error('处理原数据文件失败', error)

@@ -16,9 +16,9 @@ const formatCount = (label: string, count: number) => `· ${label}：${count} �
 /** Returns the kinds of records with restorable rows, or undefined after an error. */
 async function countRestorableRows() {
   try {
-    const counts = await withLoadingMask('统计中...', (box) =>
+    const counts = await withLoadingMask('统计中...', (loadingMask) =>
       countRestorableDeletedRowsByTable(({ label, index, total }) =>
-        box.title(`统计${label}(${index}/${total})...`),
+        loadingMask.title(`统计${label}(${index}/${total})...`),
       ),
     )
     return counts.filter(({ count }) => count > 0)

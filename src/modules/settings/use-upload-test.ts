@@ -70,7 +70,7 @@ export function useUploadTest(groups: Ref<ProfileDuplicateGroup[]>) {
     return true
   }
 
-  /** Uploads one archive at a time, because the server would accept two that arrive together. */
+  /** Uploads one archive at a time, because the server would accept two of one resident if they arrived together. */
   async function runUploadTest(groupsToTest: readonly ProfileDuplicateGroup[]): Promise<void> {
     isTesting.value = true
     const counts = { uploadable: 0, refused: 0 }
