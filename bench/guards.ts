@@ -25,7 +25,7 @@ async function measureBuild(build: 'application' | 'unguarded'): Promise<GuardTi
     executablePath: findOrInstallChromium(),
   })
   const host = await startHost({ folder: await buildIfNeeded(build), port: 0, allowedOrigins: [] })
-  const startTime = await measureStart(context, host)
+  const startDuration = await measureStart(context, host)
   // `measureStart` has stopped the host, so the application opens offline.
   const page = await context.newPage()
   const cdpSession = await context.newCDPSession(page)
@@ -43,7 +43,7 @@ async function measureBuild(build: 'application' | 'unguarded'): Promise<GuardTi
   const scriptTime = (await readScriptTime()) - scriptTimeBefore
   await context.close()
   rmSync(profileFolder, { recursive: true })
-  return { start: startTime, hour: scriptTime }
+  return { start: startDuration, hour: scriptTime }
 }
 
 /** Returns the medians of several rounds, in milliseconds. Both variants take turns. */

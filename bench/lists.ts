@@ -121,10 +121,10 @@ const GRID_FILTER = { divisionId: '43992100103' }
 const NEARBY_DAY_RANGE = [-20, 20].map((days) => dayjs().add(days, 'day').format('YYYY-MM-DD'))
 
 /** Returns functions that read the first page with each filter, and two that count visits by quarter and by day. */
-function createVisitReaders(source: VisitRecordKind): MeasuredList['reads'] {
+function createVisitReaders(kind: VisitRecordKind): MeasuredList['reads'] {
   const readPage = (filters: Partial<typeof defaultVisitFilters>) => () =>
-    readVisits(source, { ...defaultVisitFilters, ...filters }, FIRST_PAGE)
-  const visitSource = { tableName: source.table, type: source.type }
+    readVisits(kind, { ...defaultVisitFilters, ...filters }, FIRST_PAGE)
+  const visitsToCount = { tableName: kind.table, type: kind.type }
   return {
     'no filter': readPage({}),
     'part of a name': readPage(NAME_FILTER),
@@ -138,8 +138,8 @@ function createVisitReaders(source: VisitRecordKind): MeasuredList['reads'] {
     保存时间: readPage({ lastTime: NEARBY_DAY_RANGE }),
     随访时间: readPage({ followupDateRange: NEARBY_DAY_RANGE }),
     查看历史: readPage({ checked: true }),
-    'counts by quarter': () => readQuarterCounts(visitSource, ''),
-    'counts by day': () => readDayCounts(visitSource, 'nextFlupDate', ''),
+    'counts by quarter': () => readQuarterCounts(visitsToCount, ''),
+    'counts by day': () => readDayCounts(visitsToCount, 'nextFlupDate', ''),
   }
 }
 

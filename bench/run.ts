@@ -36,7 +36,7 @@ const hostWithVisits = await serve('application', workbenchHost.port)
 const tapTime = await measureTap(context, hostWithVisits.url)
 await hostWithVisits.close()
 const synchronisationTimes = await measureSynchronisation(await buildIfNeeded('application'))
-const startTime = await measureStart(context, applicationHost)
+const startDuration = await measureStart(context, applicationHost)
 const guardTimes = await measureGuards()
 
 await context.close()
@@ -61,7 +61,7 @@ console.table({
     ]),
   ),
   'tap to rows, 100,000 archives': formatRow(tapTime),
-  'start to usable page, offline': formatRow(startTime),
+  'start to usable page, offline': formatRow(startDuration),
   'the same without guards': formatRow(guardTimes.without.start),
   'the same with them': formatRow(guardTimes.with.start, guardTimes.without.start),
   'an hour open, processor six times slower, without guards': formatRow(guardTimes.without.hour),

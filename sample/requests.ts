@@ -21,7 +21,7 @@ export interface ApiRequest {
 
 const UPLOAD_PREFIX = 'upload/'
 const EXAM_UPLOAD_PATH = 'upload/pc/checklst/appUploadHealtCheckAuxData'
-/** Both servers answer downloads. */
+/** The system server and the client server both answer paths that begin with this. */
 const DOWNLOAD_PREFIX = 'app/down/'
 /** The client server stores the doctors' templates for the constitution questionnaire here. */
 const TEMPLATES_PATH = 'config/data/sync_medicine_template'

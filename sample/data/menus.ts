@@ -25,10 +25,10 @@ const definePage =
   (code: string, path: string, name: string, buttons = ''): MenuFactory =>
   (module, position) => {
     const pageMenu = createMenu(module, code, `pages/demo/${path}`, name, position)
-    const buttonTexts = buttons.split(', ').filter(Boolean)
+    const buttonDefinitions = buttons.split(', ').filter(Boolean)
     return [
       pageMenu,
-      ...buttonTexts.map((button, i): Menu => {
+      ...buttonDefinitions.map((button, i): Menu => {
         const [action = '', caption = ''] = button.split(' ')
         return { ...createMenu(pageMenu, '', action, caption, i + 1), category: 2 }
       }),

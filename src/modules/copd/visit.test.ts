@@ -36,7 +36,7 @@ it.each<[what: string, query: PageQuery, isFirst: boolean, record: FormRecord]>(
   expect(openedVisit).toMatchObject({ isFirst, record: expectedValues })
 })
 
-it('takes over the whole measurement if the second visit of the day changed a part of it', () => {
+it('replaces a measurement as a whole if the second visit of the day changed a part of it', () => {
   const origin = { text: '9月1日', day: '2026-09-01' }
   const carriedOverValues = {
     bloodPressure: '150',

@@ -137,7 +137,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
           label: '主食(克/天)',
           keys: ['currentStapleFood', 'targtStapleFood'],
           placeholders: ['实际量', '目标量'],
-          // The target depends on the weight, not on what the resident eats.
+          // Imported separately, because the target depends on the weight, not on what the resident eats.
           natures: ['usual', 'lasting'],
           marked: true,
         },

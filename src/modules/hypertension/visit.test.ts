@@ -544,7 +544,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     }
   })
 
-  it('keeps the stored blood pressure and its class if the second visit only imported older ones', async () => {
+  it('keeps the blood pressure and class of the day’s first visit if the second one only imported older ones', async () => {
     const storedValues = { systolicPress: '168', diastolicPress: '101', followupClass: '2' }
     await addVisit(3, { ...latestVisit, ...TODAYS_DATES, ...storedValues })
     const { form, save } = await openPage({ type: 'create', id: 2 })

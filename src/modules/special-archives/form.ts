@@ -33,13 +33,13 @@ const newArchiveCondition = { not: { state: 'editing' } } as const
 
 const createResidentFields = (
   nameLabel: string,
-  numberLabel: string,
+  idNumberLabel: string,
   notFoundMessage = '',
 ): ResidentField[] =>
   residentIdentityFields.map((field) => ({
     ...field,
-    label: field.key === 'residentName' ? nameLabel : numberLabel,
-    ...(field.key === 'certNumId' && { placeholder: `请输入${numberLabel}` }),
+    label: field.key === 'residentName' ? nameLabel : idNumberLabel,
+    ...(field.key === 'certNumId' && { placeholder: `请输入${idNumberLabel}` }),
     marked: true,
     enable: newArchiveCondition,
     on: {
@@ -55,6 +55,7 @@ const createResidentFields = (
     },
   }))
 
+/** The responsible doctor is also stored under `secondDoctorKey`. */
 const createCreationInfoCard = (doctorKey: string, secondDoctorKey?: string): Card => ({
   title: '建档信息',
   fields: [

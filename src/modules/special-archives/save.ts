@@ -11,7 +11,10 @@ import { UserFacingError } from '@/records/refusal'
 import { mergeEdit, type RecordEdit, type SavedRecord } from '@/records/store-record'
 import type { SpecialArchiveForm } from './form'
 
-/** Stores even an unchanged archive, because only archives in the stored list are uploaded. */
+/**
+ * Stores the archive even if the doctor changed nothing: an upload may have removed it from the list while the page was
+ * open, and only archives in the list are uploaded.
+ */
 export function saveSpecialArchive(
   { kind, notesCreation }: SpecialArchiveForm,
   edit: RecordEdit,

@@ -87,7 +87,8 @@ const mapDunarisCopdProfileUploadData = (archive: StoredRecord): StoredRecord =>
 })
 
 /**
- * Returns the archive in the format of all other servers. Some entries contain the complete archive as text in `data`.
+ * Returns the archive in the general format, for requests without regional archives. Some entries of the stored list
+ * contain the complete archive as text in `data`.
  */
 function toGeneralItem(archive: StoredRecord): StoredRecord {
   const fullArchive = omitEmptyRows(parseRecord(archive.data) ?? archive)
@@ -102,7 +103,7 @@ function toGeneralItem(archive: StoredRecord): StoredRecord {
 const isRegionalArchive = ({ version }: StoredRecord) =>
   String(version).toLowerCase() === blankRegionalCopdArchive.version
 
-/** All archives of a request have the same format: the regional one, if any of them was saved by `SpecialArchivePage`. */
+/** A request can't mix the two formats: if one of its archives is regional, all are sent in the regional format. */
 export const copdArchiveUpload: UploadKind = {
   ...commonUploadParts,
   list: 'archives',
