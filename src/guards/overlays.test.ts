@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { withLoadingMask } from '@/common/waiting'
 import { platform } from '@/platform'
-import { createFeedback, currentToast, dialogs, loadingMasks } from '@/platform/browser/feedback'
+import { createFeedback, currentToast, dialogs, loadingMasks } from '@/platform/feedback'
 import { installTestPlatform } from '@/platform/testing'
 import { forceCloseOverlays, getOverlayGuardState, installOverlayGuard } from './overlays'
 

@@ -2,8 +2,8 @@
  * Keyboard support that the browser lacks: Esc closes popups, checkboxes of the component library react to keys, and the
  * focus never gets lost.
  */
-import { dialogs, loadingMasks } from '@/platform/browser/feedback'
-import { closeTopLayer } from '@/platform/browser/layers'
+import { dialogs, loadingMasks } from '@/platform/feedback'
+import { closeTopLayer } from '@/platform/layers'
 
 /** Enough to find an element that still exists after a popup with many inputs was closed. */
 const FOCUS_HISTORY_LIMIT = 50

@@ -1,5 +1,5 @@
 import { type InjectionKey, onScopeDispose, type Ref, watch } from 'vue'
-import { addLayer } from '@/platform/browser/layers'
+import { addLayer } from '@/platform/layers'
 
 /** Tells a popup's content whether the popup is open. The content stays mounted while the popup is closed. */
 export const popupShownKey: InjectionKey<Ref<boolean>> = Symbol('popup shown')

@@ -1,7 +1,7 @@
 import { createEventEmitter } from '../events'
+import { createFeedback } from '../feedback'
 import { installPlatform } from '../index'
 import { createBluetooth } from './bluetooth'
-import { createFeedback } from './feedback'
 import { createFiles } from './files'
 import { createHttp } from './http'
 import { createNavigation } from './navigation'

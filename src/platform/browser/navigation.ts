@@ -8,7 +8,7 @@
 import { type Component, markRaw, nextTick, shallowRef } from 'vue'
 import { parseAddress } from '../address'
 import { type NavigationService, type OpenPage, type PageHooks, type PageLoader, platform } from '../index'
-import { closeTopLayer } from './layers'
+import { closeTopLayer } from '../layers'
 
 export interface StackedPage extends OpenPage {
   component: Component

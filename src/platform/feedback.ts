@@ -6,7 +6,7 @@ import {
   type FeedbackService,
   getToastDuration,
   type ToastOptions,
-} from '../index'
+} from './index'
 import { addLayer } from './layers'
 
 interface ShownLoadingMask {
