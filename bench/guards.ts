@@ -6,7 +6,7 @@ import { chromium } from '@playwright/test'
 import { buildIfNeeded } from '../scripts/build'
 import { findOrInstallChromium } from '../scripts/chromium'
 import { startHost } from '../server/host'
-import { median } from './middle'
+import { median } from './median'
 import { measureStart } from './start'
 
 const ROUNDS = 3

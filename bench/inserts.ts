@@ -2,7 +2,7 @@
 import { addModel, sqlModel } from '@/database/connection'
 import { currentDatabase } from '@/database/operations'
 import { platform } from '@/platform'
-import { median } from './middle'
+import { median } from './median'
 
 const ROUNDS = 5
 

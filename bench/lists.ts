@@ -15,7 +15,7 @@ import { recordKinds } from '@/records/kinds'
 import type { VisitRecordKind, VisitTable } from '@/visits/kind'
 import { defaultVisitFilters } from '@/visits/list/filters'
 import { readVisits } from '@/visits/list/read-visits'
-import { median } from './middle'
+import { median } from './median'
 
 const RESIDENT_COUNT = 5_000
 const VISITS_PER_RESIDENT = 40

@@ -9,7 +9,7 @@ import { platform, type SqlInput } from '@/platform'
 import { toProfile } from '@/sync/download/to-rows'
 import { mergeSyncRows } from '@/sync/merge/merge-rows'
 import type { ServerRow } from '@/sync/merge/types'
-import { median } from './middle'
+import { median } from './median'
 
 const ROUNDS = 5
 

@@ -1,7 +1,7 @@
 /** Measures the offline start, from opening the address until the first page is drawn. */
 import { type BrowserContext, expect } from '@playwright/test'
 import type { Host } from '../server/host'
-import { median } from './middle'
+import { median } from './median'
 
 export async function measureStart(context: BrowserContext, host: Host): Promise<number> {
   // Installs the service worker, with which the application opens offline.

@@ -11,7 +11,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { chromium, expect, type Page, type Request } from '@playwright/test'
 import { findOrInstallChromium } from '../scripts/chromium'
 import { startHost } from '../server/host'
-import { startSeparateServer } from './server'
+import { startSeparateServer } from './separate-server'
 
 const TIMEOUT_MS = 600_000
 /** The application sends this many requests at once, two for each kind of record. */

@@ -3,7 +3,7 @@
  * written.
  */
 import type { BrowserContext } from '@playwright/test'
-import { median } from './middle'
+import { median } from './median'
 
 const ROUNDS = 5
 /** Time for opening the database, which begins after the home page has appeared. */

@@ -6,7 +6,7 @@ import { createParameters } from './data/settings'
 import { createVillageFilter, users } from './data/staff'
 import { systemData } from './data/system-data'
 import type { SampleRecordKind, SampleRecords } from './records'
-import { RequestError } from './refusal'
+import { RequestError } from './request-error'
 import type { JsonRecord } from './values'
 
 export type RequestHandler = (request: JsonRecord, records: SampleRecords) => unknown

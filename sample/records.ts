@@ -1,7 +1,7 @@
 /** Stores the made-up records and all uploads while the server runs. */
 import { createSampleRecords, type SampleEntry, type SampleSize } from './data'
-import { createServerId } from './data/chance'
-import type { Resident } from './data/people'
+import { createServerId } from './data/random'
+import type { Resident } from './data/residents'
 import type { JsonRecord } from './values'
 
 const SAMPLE_RECORD_KINDS = [

@@ -2,7 +2,7 @@
 import { createCheckupRecord } from './data/checkups'
 import type { RequestHandler } from './downloads'
 import type { SampleRecordKind, SampleRecords } from './records'
-import { RequestError } from './refusal'
+import { RequestError } from './request-error'
 
 /** Returns the resident's latest record, according to the date in `dateKey`. */
 function findLatestRecord(

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { validIdCard } from '@/common/id-card'
-import { createHouseholds } from './data/people'
+import { createHouseholds } from './data/residents'
 import { fromJson } from './exact-json'
 import { type SampleServer, startSampleServer } from './main'
 import type { JsonRecord } from './values'

@@ -5,7 +5,7 @@ import { users } from './data/staff'
 import { countAdditionalVisits } from './data/visits'
 import { addHousehold, toStoredHousehold } from './households'
 import type { SampleRecordKind, SampleRecords } from './records'
-import { RequestError } from './refusal'
+import { RequestError } from './request-error'
 import { type JsonRecord, omitKeys, toRecords, toText } from './values'
 
 interface UploadDefinition {

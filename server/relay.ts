@@ -8,7 +8,7 @@ import { addAbortSignal } from 'node:stream'
 import type { TLSSocket } from 'node:tls'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
-import { createMemoryBudget } from './room'
+import { createMemoryBudget } from './memory-budget'
 
 export interface RelaySettings {
   /** Requests are forwarded only to these origins. */

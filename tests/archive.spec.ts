@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { DOUBLE_TAP_MS } from '../src/widgets/drawn'
+import { DOUBLE_TAP_MS } from '../src/widgets/content-change'
 import { expect, test } from './support/app'
 import { readDatabase } from './support/database'
 import { openList, openListFromHome, rows, searchList, switchToList } from './support/lists'

@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { DOUBLE_TAP_MS } from '../src/widgets/drawn'
+import { DOUBLE_TAP_MS } from '../src/widgets/content-change'
 import { expect, openApp, phone, type SampleServer, test } from './support/app'
 import { createQrCodeCamera } from './support/camera'
 import { expectToast, field, rowWith, tapSave, topPage } from './support/page'

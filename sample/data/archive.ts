@@ -1,5 +1,5 @@
-import { createRandom, createServerId } from './chance'
-import type { Disease, Household, Resident } from './people'
+import { createRandom, createServerId } from './random'
+import type { Disease, Household, Resident } from './residents'
 import { hospital } from './staff'
 
 const DISEASES: Record<Disease, { code: string; name: string; popClass: string }> = {

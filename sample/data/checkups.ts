@@ -1,7 +1,7 @@
 import dayjs from 'dayjs'
-import { createRandom } from './chance'
 import { createPrescriptions } from './drugs'
-import type { Disease, Resident } from './people'
+import { createRandom } from './random'
+import type { Disease, Resident } from './residents'
 import { getBodyMassIndex } from './visits'
 
 /**

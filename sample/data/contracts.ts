@@ -1,7 +1,7 @@
 import dayjs, { type Dayjs } from 'dayjs'
 import { getArchiveNumber, getPopulationClasses } from './archive'
-import { createRandom, createServerId } from './chance'
-import type { Household, Resident } from './people'
+import { createRandom, createServerId } from './random'
+import type { Household, Resident } from './residents'
 import { getServicesFor } from './service-packages'
 import { type Doctor, teams } from './staff'
 

@@ -1,5 +1,5 @@
-import { createRandom } from './chance'
-import type { Resident } from './people'
+import { createRandom } from './random'
+import type { Resident } from './residents'
 import { createCommonVisitFields, createDrugRows, getBodyMassIndex, type Visit } from './visits'
 
 export function createDiabetesVisit(resident: Resident, visit: Visit) {

@@ -1,7 +1,7 @@
 import { partten } from '@/dictionary'
 import { DICTIONARY_TARGETS } from '@/dictionary/mapping'
 import { createOptions, type OptionItem } from '@/dictionary/options/option'
-import { createServerId } from './chance'
+import { createServerId } from './random'
 import { servicePackages } from './service-packages'
 
 const NO_YES_OPTIONS = createOptions('1 无', '2 有')

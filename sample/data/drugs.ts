@@ -1,5 +1,5 @@
-import { createServerId, type SeededRandom } from './chance'
-import type { Disease } from './people'
+import { createServerId, type SeededRandom } from './random'
+import type { Disease } from './residents'
 
 interface Drug {
   drugName: string

@@ -1,7 +1,7 @@
 import { getArchiveNumber, getPopulationClasses } from './archive'
-import { createRandom, createServerId } from './chance'
 import { createFamilyContracts } from './contracts'
-import type { Household } from './people'
+import { createRandom, createServerId } from './random'
+import type { Household } from './residents'
 
 /** Creates a household's record, with its members and contracts. */
 export function createFamilyFile(household: Household) {

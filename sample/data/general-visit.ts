@@ -1,6 +1,6 @@
 import { getArchiveId } from './archive'
-import { createRandom } from './chance'
-import type { Resident } from './people'
+import { createRandom } from './random'
+import type { Resident } from './residents'
 import { createCommonVisitFields, getBodyMassIndex, type Visit } from './visits'
 
 /** Creates a visit of a resident without a chronic disease. The server uses its own keys for some fields. */

@@ -1,13 +1,13 @@
 /** Creates all records that the server has at its start. */
 import { type JsonRecord, omitKeys } from '../values'
 import { createArchive, getArchiveId } from './archive'
-import { createRandom } from './chance'
 import { createPersonalContracts } from './contracts'
 import { createDiabetesVisit } from './diabetes'
 import { createFamilyFile } from './family-file'
 import { createGeneralVisit } from './general-visit'
 import { createHypertensionVisit } from './hypertension'
-import { createHouseholds, type Household, type Resident } from './people'
+import { createRandom } from './random'
+import { createHouseholds, type Household, type Resident } from './residents'
 import { createVisits, getFollowUpId, type Visit } from './visits'
 
 export type SampleSize = 'usual' | 'large'

@@ -1,4 +1,4 @@
-import { createServerId } from './chance'
+import { createServerId } from './random'
 
 export interface Menu {
   id: string

@@ -1,4 +1,4 @@
-import { createServerId } from './chance'
+import { createServerId } from './random'
 
 interface Place {
   code: string

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
-import { createServerId } from './chance'
 import { type Menu, menus } from './menus'
 import type { Village } from './places'
+import { createServerId } from './random'
 
 export const hospital = { name: '青禾县柳溪镇中心卫生院', code: '439921101H01' }
 

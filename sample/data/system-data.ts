@@ -1,6 +1,6 @@
-import { createServerId } from './chance'
 import { drugLibrary } from './drugs'
 import { regionList, villages } from './places'
+import { createServerId } from './random'
 import { doctors } from './staff'
 
 interface DietPlan {

@@ -1,8 +1,8 @@
 import dayjs, { type Dayjs } from 'dayjs'
 import { getArchiveNumber, getPopulationClasses } from './archive'
-import { createRandom, createServerId } from './chance'
 import { createPrescriptions, type Prescription } from './drugs'
-import type { Disease, Resident } from './people'
+import { createRandom, createServerId } from './random'
+import type { Disease, Resident } from './residents'
 import { hospital } from './staff'
 
 export interface Visit {

@@ -10,10 +10,10 @@ import { HOME_PAGE } from '@/navigation/registry'
 import { platform } from '@/platform'
 import { shouldStayConnected } from '@/platform/browser/new-version'
 import { useAppStore } from '@/store/app'
-import { deleteRememberedChoices } from '@/store/choices'
+import { deleteRememberedChoices } from '@/store/remembered-choices'
 import { useUserStore } from '@/store/user'
 import { type Credentials, getPasswordDigest, hashForUserList, withPasswordHint } from './credentials'
-import { recentAccounts } from './known-accounts'
+import { recentAccounts } from './recent-logins'
 
 const LOGIN_VALID_DAYS = 3
 const STAY_CONNECTED_MESSAGE = '\n请让应用开着，再保持联网几分钟：它还没有保存到本机，没有网络时打不开'

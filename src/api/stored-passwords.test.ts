@@ -3,7 +3,7 @@ import { getLoginInfo } from '@/config/cache'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { readSyncForm } from '@/sync/sync-form'
-import { recentAccounts } from './known-accounts'
+import { recentAccounts } from './recent-logins'
 import { replaceStoredPasswords } from './stored-passwords'
 
 vi.mock('@/database/ready', () => ({ waitForSqliteReady: () => new Promise(() => {}) }))

@@ -4,7 +4,7 @@ import { prepareDatabase } from '@/database/ready'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
 import { DETAIL_ROUTES } from './detail-routes'
-import { resolveWithTimeout } from './header/resolve-in-time'
+import { resolveWithTimeout } from './header/resolve-with-timeout'
 
 const certNumId = '11010519491231002X'
 const residentName = '王桂兰'

@@ -1,5 +1,5 @@
 /** Maps the `routeKey` of a menu entry to the function that finds the resident's record. */
-import type { DetailResolver, KindDetailResolver } from '@/navigation/way-to-record'
+import type { DetailResolver, KindDetailResolver } from '@/navigation/detail-resolver'
 import { type KindsWithLoader, recordKinds } from '@/records/kinds'
 
 interface ResolverLoader {

@@ -1,5 +1,5 @@
 /** Offers unsaved records to the doctor after the device has closed the application. */
-import { deleteInterruptedForm, readInterruptedForms } from '@/forms/interrupted'
+import { deleteInterruptedForm, readInterruptedForms } from '@/forms/interrupted-forms'
 import { getOpenRecord } from '@/navigation/open-record'
 import { navigationState } from '@/navigation/shared-state'
 import { $goLevel2 } from '@/navigation/shortcuts'

@@ -3,7 +3,7 @@
  * database: pages would scroll, but not respond to taps.
  */
 import { getDbFileBytes, vacuumDatabase } from '@/database/health/vacuum'
-import { isAppBusy } from '@/guards/at-work'
+import { isAppBusy } from '@/guards/app-busy'
 import { fileLogger } from '@/logging/file-logger'
 
 export const VACUUM_FALLBACK_FIRST_MS = 10 * 60_000

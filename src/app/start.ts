@@ -1,6 +1,6 @@
 import { formatDate } from '@/common/dates'
 import { errorText } from '@/common/errors'
-import { withLoadingMask } from '@/common/waiting'
+import { withLoadingMask } from '@/common/loading-mask'
 import { getLeakProbeFlags } from '@/guards/leaks/flags'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'

@@ -1,8 +1,8 @@
 /** Asks the host for a newer version of the application, and installs it. */
 
+import { withLoadingMask } from '@/common/loading-mask'
 import { $toast } from '@/common/toast'
-import { withLoadingMask } from '@/common/waiting'
-import { isAppBusy } from '@/guards/at-work'
+import { isAppBusy } from '@/guards/app-busy'
 import { restartApp } from '@/guards/restart'
 import { platform } from '@/platform'
 import { fetchNewVersion } from '@/platform/browser/new-version'

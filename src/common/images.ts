@@ -1,6 +1,6 @@
 import { platform } from '@/platform'
 import { errorText } from './errors'
-import { withLoadingMask } from './waiting'
+import { withLoadingMask } from './loading-mask'
 
 interface CompressionSettings {
   /** Returns the number by which both sides are divided. Values below 1 don't enlarge the picture. */

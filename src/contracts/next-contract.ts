@@ -4,7 +4,7 @@ import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { PageQuery } from '@/platform'
 import type { ArchiveRow } from '@/records/archive'
-import type { StoredRecord } from '@/records/stored'
+import type { StoredRecord } from '@/records/stored-record'
 import { isDoctorGone } from './teams'
 
 /** The keys of a contract's creation and termination. */

@@ -3,7 +3,7 @@ import dayjs from 'dayjs'
 import { parseDay } from '@/common/dates'
 import type { OptionItem } from '@/dictionary'
 import type { DateField, FieldHandler } from '@/forms/types'
-import { withUndo } from '@/forms/way-back'
+import { withUndo } from '@/forms/undo'
 
 /** 29 February becomes 28 February if the year has no leap day. */
 export const addYears = (day: unknown, years: unknown): string => {

@@ -1,6 +1,6 @@
 /** Reads and writes records. Transactions and the write queue share these operations. */
 import { errorText } from '@/common/errors'
-import { generateLocalRowId } from '@/common/row-id'
+import { generateLocalRowId } from '@/common/row-ids'
 import { isBlank, isRecord } from '@/common/values'
 import { fileLogger } from '@/logging/file-logger'
 import { platform, type SqlRow } from '@/platform'

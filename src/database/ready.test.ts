@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
-import { DOUBT_REASONS } from '@/sync/doubts'
+import { DOUBT_REASONS } from '@/sync/doubt-reasons'
 import { addModel, findModel, initTable, openDatabase, sqlModel } from './connection'
 import { migrations } from './migrations/list'
 import { compareVersions, getMigrationVersion } from './migrations/versions'

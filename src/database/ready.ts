@@ -1,7 +1,7 @@
 /** Opens the database and updates its structure for this version. */
 import { createIndex, openDatabase } from './connection'
 import { checkDatabaseFile } from './health/file-check'
-import { backUpDatabaseStructure } from './health/kept-structure'
+import { backUpDatabaseStructure } from './health/structure-backup'
 import { migrate } from './migrations/runner'
 import { logDatabaseError } from './migrations/structure'
 import { announcePreparation } from './readiness'

@@ -1,5 +1,5 @@
 import { bumpDataVersion } from './data-version'
-import { backUpDatabaseStructure } from './health/kept-structure'
+import { backUpDatabaseStructure } from './health/structure-backup'
 import { escapeSqliteStringLiteral as quote } from './literals'
 import { clearResumeCursor } from './resume-cursor'
 import { columnsOf } from './schema'

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { generateLocalRowId } from '@/common/row-id'
+import { generateLocalRowId } from '@/common/row-ids'
 import { installTestPlatform } from '@/platform/testing'
 import { addModel, sqlModel } from './connection'
 import { prepareDatabase } from './ready'

@@ -1,4 +1,4 @@
-import { continueRowIdsAfter } from '@/common/row-id'
+import { continueRowIdsAfter } from '@/common/row-ids'
 import { IN_LIST } from './batches'
 import { businessTables } from './business-tables'
 import { queryWithoutWaiting as sqlModel } from './connection'

@@ -1,5 +1,5 @@
 /** Deleted rows stay in their table, marked and hidden, until they are restored or purged. */
-import { getLatestKnownTime } from '@/common/row-id'
+import { getLatestKnownTime } from '@/common/row-ids'
 import { recordSoftDeleteAudit } from './audit/operations'
 import type { BusinessTableName } from './business-tables'
 import { editModel, sqlModel } from './connection'

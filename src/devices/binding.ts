@@ -1,8 +1,8 @@
 /** Selects, binds, connects and unbinds devices. */
 import { platform } from '@/platform'
 import { findBoundDevice, getTypeTitle, readBindList, renameBoundDevice, setBoundDevice } from './bind-list'
-import { ALL_SERVICES, devicesByType } from './kinds'
-import { chooseDevice } from './link/scan'
+import { chooseDevice } from './connection/scan'
+import { ALL_SERVICES, devicesByType } from './supported-devices'
 import type { ConnectableType, DeviceType, FoundDeviceRow } from './types'
 
 export const isConnectable = (devType: DeviceType): devType is ConnectableType => devType in devicesByType

@@ -38,7 +38,7 @@ async function startApplication() {
     import('@/platform'),
     import('./binding'),
     import('./bind-list'),
-    import('./kinds'),
+    import('./supported-devices'),
     import('./use-readings'),
     import('@/navigation/page'),
     import('./start'),

@@ -1,7 +1,7 @@
 /** Connects bound devices from the start of the application, whichever page is open. */
 import { platform } from '@/platform'
 import { findBoundDevice } from './bind-list'
-import { devicesByType } from './kinds'
+import { devicesByType } from './supported-devices'
 import type { ConnectableType } from './types'
 // Imported at the start, because the module stores when the application was opened.
 import './use-readings'

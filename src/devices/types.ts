@@ -4,15 +4,17 @@
  * - `useReadings(devTypes, onReading)` in `use-readings.ts` to receive readings, and to learn whether each certainly
  *   belongs to the page's resident. `useLungTests(onTest)` does the same for the spirometer. Both search for the devices
  *   while the page is shown. `useDevicePage(devTypes)` only searches.
- * - `useDeviceConnection(devType)` in `use-device-link.ts` to show the connection state of a device, and to connect it.
+ * - `useDeviceConnection(devType)` in `use-device-connection.ts` to show the connection state of a device, and to
+ *   connect it.
  * - `useBindList()` in `bind-list.ts` to list the bound devices, and `findDevice`, `bindDevice` and `unbindDevice` in
  *   `binding.ts` to change them.
  * - `bp`, `oxi` and `copd` in `blood-pressure/driver.ts`, `oximeter/driver.ts` and `spirometer/driver.ts` for what these
  *   three devices offer besides readings.
  *
- * `link/` contains what all types share: connecting (`driver.ts`), reconnecting (`reconnect.ts`) and the connection
- * state. Each type adds a parser (`frames.ts`), a driver (`driver.ts`) and an entry in `kinds.ts`. `times.ts` determines
- * when a reading was measured, because devices may send it late or twice.
+ * `connection/` contains what all types share: connecting (`driver.ts`), reconnecting (`reconnect.ts`) and the
+ * connection state. Each type adds a parser (`frames.ts`), a driver (`driver.ts`) and an entry in
+ * `supported-devices.ts`. `measurement-times.ts` determines when a reading was measured, because devices may send it
+ * late or twice.
  */
 
 /** Codes of the device types, stored in the list of bound devices and contained in readings. */

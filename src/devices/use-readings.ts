@@ -3,9 +3,9 @@ import { onScopeDispose } from 'vue'
 import { isSameIdNumber } from '@/common/id-card'
 import { isTopPage, usePage } from '@/navigation/page'
 import { platform } from '@/platform'
-import { devicesByType } from './kinds'
+import type { MeasurementTimes } from './measurement-times'
 import { copd } from './spirometer/driver'
-import type { MeasurementTimes } from './times'
+import { devicesByType } from './supported-devices'
 import type { ConnectableType, CopdLungFunctionRecord, DeviceReading, ReadingType } from './types'
 
 /** Searches for these devices more often while the page is on top. */

@@ -3,7 +3,7 @@ import { addModel, createIndex, dropIndex, initTable, openDatabase, sqlModel } f
 import { execSql } from '@/database/operations'
 import { rebuildTable } from '@/database/rebuild-table'
 import { installTestPlatform } from '@/platform/testing'
-import { formatWithoutSecrets } from './readable'
+import { formatWithoutSecrets } from './format-without-secrets'
 import { canRebuild, describeTableLoss, readIndexes, readTables } from './schema-objects'
 import { readTableList, readTablePage } from './tables'
 

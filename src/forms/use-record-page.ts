@@ -4,13 +4,13 @@
  */
 import { ref, watch } from 'vue'
 import { formSnapshotGuard } from '@/common/change-signature'
-import { withLoadingMask } from '@/common/waiting'
+import { withLoadingMask } from '@/common/loading-mask'
 import { detailBackPressHadle } from '@/navigation/detail-back'
 import { setShownResident } from '@/navigation/open-record'
 import { isTopPage, usePage } from '@/navigation/page'
 import { confirmLeaving, guardUnsavedChanges, type UnsavedChangesGuard } from '@/navigation/unsaved-changes'
 import { platform } from '@/platform'
-import { providePendingInputs } from '@/widgets/unsettled'
+import { providePendingInputs } from '@/widgets/pending-inputs'
 import type { FormState } from './types'
 
 interface RecordPageOptions {

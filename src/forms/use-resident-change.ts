@@ -12,8 +12,8 @@ import { isBlank, toText } from '@/common/values'
 import { platform } from '@/platform'
 import { findArchive } from '@/records/archive'
 import { getChanges } from '@/records/versions'
-import { getIdNumberWarning } from '@/widgets/whose-number'
-import { carryOverFromArchive } from './natures'
+import { getIdNumberWarning } from '@/widgets/id-number-owner'
+import { carryOverFromArchive } from './carry-over'
 import { type Form, type FormRecord, findField } from './types'
 
 export type ResidentIdentity = {

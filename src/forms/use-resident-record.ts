@@ -10,19 +10,24 @@
  */
 import { ref } from 'vue'
 import { errorText, translateError } from '@/common/errors'
+import { withLoadingMask } from '@/common/loading-mask'
 import { $toast } from '@/common/toast'
-import { withLoadingMask } from '@/common/waiting'
 import { usePage } from '@/navigation/page'
 import { findChangedPopups, type UnsavedChangesGuard } from '@/navigation/unsaved-changes'
 import { platform } from '@/platform'
-import { UserFacingError } from '@/records/refusal'
 import type { RecordEdit, SavedRecord } from '@/records/store-record'
+import { UserFacingError } from '@/records/user-facing-errors'
 import { getChanges } from '@/records/versions'
-import { reopenPopups } from '@/widgets/writing'
+import { reopenPopups } from '@/widgets/popup-guard'
+import type { CarriedOverValues } from './carry-over'
 import { getFailureMessages, type ValidationFailure, type ValidationRules, validateForm } from './checks'
 import { omitInapplicableValues } from './conditions'
-import { deleteInterruptedForm, type InterruptedForm, startAutosave, type UnsavedForm } from './interrupted'
-import type { CarriedOverValues } from './natures'
+import {
+  deleteInterruptedForm,
+  type InterruptedForm,
+  startAutosave,
+  type UnsavedForm,
+} from './interrupted-forms'
 import { showFirstError } from './show-first-error'
 import { type Form, type FormRecord, findField, type Origins } from './types'
 import { type OpenedRecord, type OpeningOptions, useOpenRecord } from './use-open-record'

@@ -7,7 +7,7 @@ import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { governor, type LogLevel } from '@/logging/governor'
 import { platform } from '@/platform'
-import { wrapMethod } from '@/platform/wrap'
+import { wrapMethod } from '@/platform/wrap-method'
 
 const WINDOW_MS = 3_000
 const MAX_PER_WINDOW = 20

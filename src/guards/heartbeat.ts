@@ -1,11 +1,11 @@
 /** Logs a heartbeat every 20 seconds. Gaps in the log show when the application didn't respond, and for how long. */
 import { formatTimeOfDay } from '@/common/dates'
-import { createRingBuffer } from '@/common/ring'
+import { createRingBuffer } from '@/common/ring-buffer'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { getPageStack } from '@/navigation/page-stack'
 import { countPendingWork, getRunSec, readHeapMB } from './readings'
-import { repeatWhileVisible } from './while-shown'
+import { repeatWhileVisible } from './repeat-while-visible'
 
 const LOG_TAG = 'UI-HEARTBEAT'
 const BEAT_INTERVAL_MS = 20_000

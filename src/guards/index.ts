@@ -2,7 +2,7 @@
 import { installSqliteGuard } from '@/database/health/guard'
 import { initInterceptor, installNavigateToHardCap, installRelaunchBack } from '@/navigation/stack-rules'
 import { installNavigationGuards } from '@/navigation/unsaved-changes'
-import { trackWriteRequests } from './at-work'
+import { trackWriteRequests } from './app-busy'
 import { installConsoleGuard } from './console'
 import { installUiResponseHeartbeat } from './heartbeat'
 import { getLeakProbeFlags } from './leaks/flags'

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { withLoadingMask } from '@/common/waiting'
+import { withLoadingMask } from '@/common/loading-mask'
 import { platform } from '@/platform'
 import { createFeedback, currentToast, dialogs, loadingMasks } from '@/platform/feedback'
 import { installTestPlatform } from '@/platform/testing'

@@ -7,8 +7,8 @@ import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { getCurrentPagePath } from '@/navigation/page-stack'
 import { type FeedbackService, getToastDuration, platform } from '@/platform'
-import { type MethodWrapper, wrapMethod } from '@/platform/wrap'
-import { repeatWhileVisible } from './while-shown'
+import { type MethodWrapper, wrapMethod } from '@/platform/wrap-method'
+import { repeatWhileVisible } from './repeat-while-visible'
 
 const LOG_TAG = 'OVERLAY-GUARD'
 const HARD_TIMEOUT_MS = 30_000

@@ -1,6 +1,6 @@
 /** Values that the guards add to their log entries. */
 import { getDataOpStats } from '@/database/journal'
-import { getScanStats } from '@/devices/link/scan'
+import { getScanStats } from '@/devices/connection/scan'
 import { fileLogger } from '@/logging/file-logger'
 import { platform, type ScriptMemory } from '@/platform'
 

@@ -1,6 +1,7 @@
 /** Deletes the records of a list row after a confirmation. They can be restored. */
+
+import { withLoadingMask } from '@/common/loading-mask'
 import { $toast } from '@/common/toast'
-import { withLoadingMask } from '@/common/waiting'
 import { IN_LIST } from '@/database/batches'
 import { type BusinessTable, type BusinessTableName, businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'

@@ -5,10 +5,6 @@ import { recordKinds } from '@/records/kinds'
 import { uploadRecords } from '@/upload/upload'
 import ExamCell from './cells/ExamCell.vue'
 import ResidentCell from './cells/ResidentCell.vue'
-import { confirmAndDeleteRecords } from './delete-records'
-import { createExaminationActions, type ExaminationActionOptions } from './exam-actions'
-import { readListPage } from './query/page-query'
-import type { ListConfig, ListRow } from './types'
 import {
   combineFilters,
   filterByDays,
@@ -16,7 +12,11 @@ import {
   filterByUploadStatus,
   NO_FILTER,
   uploadStatusList,
-} from './usual-filters'
+} from './common-filters'
+import { confirmAndDeleteRecords } from './delete-records'
+import { createExaminationActions, type ExaminationActionOptions } from './examination-actions'
+import { readListPage } from './query/page-query'
+import type { ListConfig, ListRow } from './types'
 
 interface ExaminationListOptions extends Omit<ExaminationActionOptions, 'table'> {
   kind: 'checkup' | 'constitution'

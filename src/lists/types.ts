@@ -2,7 +2,7 @@
 import type { Component } from 'vue'
 import type { TableName } from '@/database/schema'
 import type { HandedOverRecord } from '@/navigation/shared-state'
-import type { ChoiceStorageKey } from '@/store/choices'
+import type { ChoiceStorageKey } from '@/store/remembered-choices'
 import type { Inputter, UploadOutcome } from '@/upload/upload'
 import type { Buttons } from './buttons/page-buttons'
 

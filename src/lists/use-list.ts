@@ -5,8 +5,8 @@ import { $toast } from '@/common/toast'
 import { getSysWebUrl } from '@/config/cache'
 import { platform } from '@/platform'
 import type { Inputter } from '@/upload/upload'
-import { keepRowPositions } from './keep-places'
-import { loadCache, saveCache, saveGrid } from './kept-filters'
+import { keepRowPositions } from './row-positions'
+import { loadCache, saveCache, saveGrid } from './stored-filters'
 import type { FilterControl, Filters, FurtherUpload, ListConfig, ListRow, PagedRows } from './types'
 
 const DEFAULT_PAGE_SIZE = 20

@@ -2,7 +2,7 @@
 import { errorText } from '@/common/errors'
 import { type NavigationService, platform } from '@/platform'
 import { normalizePagePath } from '@/platform/address'
-import { type MethodWrapper, wrapMethod } from '@/platform/wrap'
+import { type MethodWrapper, wrapMethod } from '@/platform/wrap-method'
 import { recordKinds } from '@/records/kinds'
 import { NOT_FOUND_PAGE } from './registry'
 

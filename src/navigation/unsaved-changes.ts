@@ -3,9 +3,9 @@
  * that has already asked saves or drops the changes before it navigates.
  */
 import { type NavigationService, type OpenPage, platform } from '@/platform'
-import { type MethodWrapper, wrapMethod } from '@/platform/wrap'
-import { askUnsavedChanges } from './choices'
+import { type MethodWrapper, wrapMethod } from '@/platform/wrap-method'
 import { returnToPage } from './open-record'
+import { askUnsavedChanges } from './unsaved-changes-questions'
 
 export interface UnsavedChangesGuard {
   /** Names the form with the changes, if it isn't the page itself. */

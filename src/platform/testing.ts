@@ -3,7 +3,7 @@ import sqlite3InitModule, { type Database } from '@sqlite.org/sqlite-wasm'
 import { shallowReactive } from 'vue'
 import { normalizePagePath, parseAddress } from './address'
 import { createStorageValues } from './browser/storage'
-import { createEventEmitter } from './events'
+import { createEventEmitter } from './event-emitter'
 import {
   type ConfirmOptions,
   type Decision,

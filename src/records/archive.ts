@@ -3,7 +3,7 @@ import { isEmptyFor } from '@/common/emptiness'
 import { sqlModel } from '@/database/connection'
 import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { parseRecord, type StoredRecord } from './stored'
+import { parseRecord, type StoredRecord } from './stored-record'
 
 export interface HistoryEntry {
   /** The code of a disease, such as "0202" for hypertension. */

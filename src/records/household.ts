@@ -12,7 +12,7 @@ import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { createEmptyTexts } from './blank'
 import { omitTerminatedContracts } from './signing-states'
-import { parseRecord, type StoredRecord } from './stored'
+import { parseRecord, type StoredRecord } from './stored-record'
 
 export interface FamilyMember extends StoredRecord {
   residentName?: string

@@ -1,6 +1,6 @@
 import type { SetOptions } from '@/config/types'
 import type { BusinessTableName } from '@/database/business-tables'
-import type { ExamListKey } from '@/database/exam-entries'
+import type { ExamListKey } from '@/database/exams'
 import type { SpecialArchiveKey } from '@/database/special-archives'
 
 export interface Disease {

@@ -1,8 +1,8 @@
 /** The states of contracts, as the server's dictionary names them. */
 import { toRecords, toText } from '@/common/values'
-import { createDictionaryOptions } from '@/dictionary/dict-data'
+import { createDictionaryOptions } from '@/dictionary/dictionary-options'
 import { createOptions } from '@/dictionary/options/option'
-import type { StoredRecord } from './stored'
+import type { StoredRecord } from './stored-record'
 
 const getSigningStateOptions = createDictionaryOptions(
   'signing_status',

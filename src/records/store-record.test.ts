@@ -2,7 +2,7 @@ import { beforeEach, expect, it } from 'vitest'
 import { addModel, findModel, initTable, openDatabase } from '@/database/connection'
 import { installTestPlatform } from '@/platform/testing'
 import { mergeEdit, saveRecord } from './store-record'
-import type { StoredRecord } from './stored'
+import type { StoredRecord } from './stored-record'
 
 const recordInRow = { name: '李秀英', phone: '139', term: 1 }
 /** The page adds the team by itself. */

@@ -1,13 +1,13 @@
 /** Saves a record from a page. Other changes that were made to the row while the page was open are kept. */
-import { generateLocalRowId } from '@/common/row-id'
+import { generateLocalRowId } from '@/common/row-ids'
 import { type BusinessTableName, businessTables } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
 import type { RowValues, TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
-import { mergeRecords } from './join'
-import { UserFacingError } from './refusal'
-import { parseRecord, type StoredRecord } from './stored'
+import { mergeRecords } from './merge'
+import { parseRecord, type StoredRecord } from './stored-record'
+import { UserFacingError } from './user-facing-errors'
 import { getChanges } from './versions'
 
 export type RecordId = number | string

@@ -1,6 +1,6 @@
 /** Compares versions of a record. Pages, rows and servers write the same value differently, which isn't a change. */
 import { isBlank, isRecord } from '@/common/values'
-import type { StoredRecord } from './stored'
+import type { StoredRecord } from './stored-record'
 
 const ID_NUMBER_PATTERN = /^\d{17}[\dx]$/i
 const MIDNIGHT_PATTERN = /[ T]00:00(:00(\.0+)?)?$/

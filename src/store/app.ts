@@ -11,7 +11,6 @@ import {
 } from '@/config/cache'
 import type { Doctor, LoginInfo, PermissionItem, SetOptions } from '@/config/types'
 import { platform, type SystemInfo } from '@/platform'
-import { createPersistentRecord } from './kept-record'
 import type { MenuEntry } from './menu'
 import {
   type ButtonConfig,
@@ -21,6 +20,7 @@ import {
   readPageButtons,
   readPermissions,
 } from './permissions'
+import { createPersistentRecord } from './persistent-record'
 import { mergeSetOptions } from './settings'
 
 const MIN_TABLET_WIDTH = 600

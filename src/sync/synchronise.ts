@@ -2,19 +2,19 @@
 
 import { type Server, toServer } from '@/api/server'
 import { runPostSyncSoftDeletePurge } from '@/database/upkeep/purge'
-import { checkSyncServer } from './another-server/other-residents'
+import { checkSyncServer } from './another-server/check-server'
 import { resolveFamilyFileMemberShrinkConflicts } from './conflicts/resolve'
 import type { AskAboutConflicts } from './conflicts/types'
 import { fillFromArchives } from './download/archives'
 import { downloadRecordsOfKind } from './download/download-kind'
 import { downloadKinds } from './download/kinds'
-import { isTaskRunning, runExclusive } from './in-turn'
-import { notifySyncedOrphanRevertedSummary } from './merge/orphans'
+import { requeueHeadsWithoutHouseNumber } from './house-numbers'
+import { notifySyncedOrphanRevertedSummary } from './merge/missing-rows'
 import { createKindProgress, createStep, syncProgress } from './progress'
 import { fetchReference } from './reference/fetch-reference'
 import { referenceRequests } from './reference/requests'
+import { isTaskRunning, runExclusive } from './run-exclusive'
 import { REFERENCE_DATA_CODE, type SyncForm, saveSyncForm } from './sync-form'
-import { requeueHeadsWithoutHouseNumber } from './unnumbered'
 
 /** Options of the synchronisation form. */
 const ARCHIVE_AND_HOUSEHOLD_CODES = ['2', '3']

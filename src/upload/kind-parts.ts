@@ -1,7 +1,7 @@
 /** Building blocks for the `upload.ts` files of the modules. */
 import { isBlank, isRecord, toRecords, toText } from '@/common/values'
-import { parseRecord, type StoredRecord } from '@/records/stored'
-import { buildFollowUpBusinessKey, buildProfileBusinessKey } from './answers/pairing'
+import { parseRecord, type StoredRecord } from '@/records/stored-record'
+import { buildFollowUpBusinessKey, buildProfileBusinessKey } from './results/pairing'
 import type { UploadKind, UploadRow } from './types'
 
 export const getResidentKey: UploadKind['keyOf'] = ({ certNumId }) => buildProfileBusinessKey(certNumId)

@@ -2,8 +2,8 @@
 import { normalizeIdNumber } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import { FORM_LOST_REASON } from '@/database/recovery'
-import type { ServerFinding } from './answers/on-server'
-import { SUPERSEDED_REASON } from './stores/table-rows'
+import type { ServerFinding } from './results/server-findings'
+import { SUPERSEDED_REASON } from './stores/form-table'
 import type { FailedRow, SentRecord, StoredEntry, UploadKind, UploadRow } from './types'
 
 const DAMAGED_RECORD_REASON = '记录的内容已损坏，无法上传'

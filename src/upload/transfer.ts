@@ -4,11 +4,14 @@ import { isBlank, toText } from '@/common/values'
 import { businessTables } from '@/database/business-tables'
 import { platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
-import { withLocalKeys, withServerKeys } from '@/records/server-names'
-import { isPicture, type StoredRecord } from '@/records/stored'
-import { releaseDoubtfulRows } from '@/sync/doubts'
-import { saveUploadAttempts, type UploadAttempt } from '@/sync/unanswered'
-import { pairUploadResults } from './answers/pairing'
+import { withLocalKeys, withServerKeys } from '@/records/server-keys'
+import { isPicture, type StoredRecord } from '@/records/stored-record'
+import { releaseDoubtfulRows } from '@/sync/doubt-reasons'
+import { saveUploadAttempts, type UploadAttempt } from '@/sync/upload-attempts'
+import { splitIntoBatches } from './batches'
+import type { UploadKindName } from './kinds'
+import { defaultUploadMessages } from './messages'
+import { pairUploadResults } from './results/pairing'
 import {
   adaptUploadResult,
   extractUploadFailMsg,
@@ -18,12 +21,9 @@ import {
   omitDuplicateResults,
   shortenReason,
   type UploadResultItem,
-} from './answers/results'
-import type { UploadKindName } from './kinds'
-import { splitIntoBatches } from './portions'
+} from './results/results'
 import { getRecordStore } from './stores/store'
 import type { FailedRow, MatchedResult, SentRecord, UploadKind, UploadOptions } from './types'
-import { defaultUploadMessages } from './words'
 
 interface RequestFailure {
   why: FailureReason

@@ -1,10 +1,10 @@
 import type { ServerCall } from '@/api/endpoints'
 import type { AddressKey } from '@/api/request'
-import type { StoredRecord } from '@/records/stored'
+import type { StoredRecord } from '@/records/stored-record'
 import type { AskAboutConflicts } from '@/sync/conflicts/types'
-import type { PairableRecord } from './answers/pairing'
-import type { UploadResultItem } from './answers/results'
-import type { UploadMessages } from './words'
+import type { UploadMessages } from './messages'
+import type { PairableRecord } from './results/pairing'
+import type { UploadResultItem } from './results/results'
 
 /** A table's row ID. In stored lists it is the resident's ID number or the exam number. */
 export type RowId = number | string

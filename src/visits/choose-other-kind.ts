@@ -1,5 +1,5 @@
+import { withLoadingMask } from '@/common/loading-mask'
 import { $toast } from '@/common/toast'
-import { withLoadingMask } from '@/common/waiting'
 import { findPage } from '@/navigation/registry'
 import { platform } from '@/platform'
 import { findArchive, hasDisease } from '@/records/archive'

@@ -4,8 +4,8 @@ import { partten } from '@/dictionary'
 import { translateCodes } from '@/forms/codes'
 import { type KeyMapping, mapRecord, type ValueConverter } from '@/forms/map-record'
 import type { FormRecord } from '@/forms/types'
-import { copyMedicationRows } from './form/medication/copied-rows'
-import { findDoctorName } from './history-import/place'
+import { copyMedicationRows } from './form/copy-list-rows'
+import { findDoctorName } from './history-import/mapping'
 
 const SHARED_KEYS: readonly KeyMapping[] = [
   'residentName',

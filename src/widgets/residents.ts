@@ -5,7 +5,7 @@ import { uniqueBy } from '@/common/values'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { platform } from '@/platform'
-import { parseRecord } from '@/records/stored'
+import { parseRecord } from '@/records/stored-record'
 
 const ARCHIVE_COLUMNS = ['residentName', 'certNumId', 'infoNum', 'specPopClass', 'data'] as const
 

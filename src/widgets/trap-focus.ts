@@ -1,6 +1,6 @@
 import { createFocusTrap, type FocusTrap } from 'focus-trap'
 import type { ObjectDirective } from 'vue'
-import { DOUBLE_TAP_MS, markContentChanged } from './drawn'
+import { DOUBLE_TAP_MS, markContentChanged } from './content-change'
 import { restoreFocus } from './keyboard'
 
 const activeTraps = new WeakMap<HTMLElement, FocusTrap>()

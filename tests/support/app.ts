@@ -8,8 +8,14 @@ import dayjs from 'dayjs'
 import { startSampleServer } from '../../sample/main'
 import { type Host, startHost } from '../../server/host'
 import { today } from '../../src/common/dates'
-import { copyProfile, createProfile, deleteProfile, type PreparedDevice, prepareDevice } from './ready-device'
-import { slowDownTaps } from './unhurried'
+import {
+  copyProfile,
+  createProfile,
+  deleteProfile,
+  type PreparedDevice,
+  prepareDevice,
+} from './prepared-device'
+import { slowDownTaps } from './slow-taps'
 
 export { expect }
 

@@ -1,6 +1,6 @@
 /** Logs the latest clicks in the header with their outcomes, to find clicks that had no effect. */
 import { formatTimeOfDay } from '@/common/dates'
-import { createRingBuffer } from '@/common/ring'
+import { createRingBuffer } from '@/common/ring-buffer'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { getCurrentPagePath, getPageStack } from '@/navigation/page-stack'

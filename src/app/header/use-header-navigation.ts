@@ -11,8 +11,8 @@ import { type RecordKind, recordKinds } from '@/records/kinds'
 import { useAppStore } from '@/store/app'
 import type { MenuEntry } from '@/store/menu'
 import { getDefaultDetailMenu } from '../menus'
+import { showBlockingToast } from './blocking-toast'
 import { beginNavClickLog, type TrackedClick } from './click-log'
-import { showBlockingToast } from './tell'
 import { useRecordSwitch } from './use-record-switch'
 
 /** How long the header ignores further clicks. */

@@ -1,7 +1,7 @@
 /** Builds the cards of the home page, depending on the account's permissions. */
 import { getHostSettings } from '@/config/host-settings'
 import type { SetOptions, UserInfo } from '@/config/types'
-import { getGridName } from '@/dictionary/dict-data'
+import { getGridName } from '@/dictionary/dictionary-options'
 import { findPage, SETTINGS_PAGE, WEB_VIEW_PAGE } from '@/navigation/registry'
 import { platform } from '@/platform'
 import { hasMenuPermission, type MenuModule } from '@/store/menu'

@@ -6,7 +6,7 @@ import { execSql } from '../operations'
 import { getResumeCursor, saveResumeCursor } from '../resume-cursor'
 import { checkDatabaseFile, getJournalDaysToCheck, markJournalChecked } from './file-check'
 import { readDatabaseCorruptionMarker } from './guard'
-import { backUpDatabaseStructure } from './kept-structure'
+import { backUpDatabaseStructure } from './structure-backup'
 import { VACUUM_BACKUP_PATH } from './vacuum'
 
 const DATABASE_PATH = '_doc/korvel.db'

@@ -2,9 +2,9 @@
 import { NAMELESS_DATABASE_PATH, platform } from '@/platform'
 import { currentDatabase } from '../operations'
 import { clearResumeCursors } from '../resume-cursor'
+import { copyDamagedDatabase, deletePartialCopies } from './damaged-databases'
 import { clearDatabaseCorruptionMarker, isCorruption, readDatabaseCorruptionMarker } from './guard'
-import { readDatabaseStructureBackup } from './kept-structure'
-import { copyDamagedDatabase, deletePartialCopies } from './set-aside'
+import { readDatabaseStructureBackup } from './structure-backup'
 import { VACUUM_BACKUP_PATH } from './vacuum'
 
 const CHECK_CONNECTION = 'check'

@@ -6,7 +6,7 @@ import { errorText } from '@/common/errors'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { type Platform, platform } from '@/platform'
-import { wrapMethod } from '@/platform/wrap'
+import { wrapMethod } from '@/platform/wrap-method'
 import { currentDatabase } from '../operations'
 
 const DEFAULT_TIMEOUT_MS = 20_000

@@ -7,7 +7,7 @@ import { sqlModel } from '../connection'
 import { currentDatabase } from '../operations'
 import { enqueueSqliteWriteTask } from '../write-queue'
 import { runWithoutTimeouts } from './guard'
-import { backUpDatabaseStructure } from './kept-structure'
+import { backUpDatabaseStructure } from './structure-backup'
 
 /**
  * Path of the backup that is made before compacting. The backup remains only if compacting was interrupted or damaged

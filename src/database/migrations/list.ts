@@ -1,12 +1,12 @@
 /** All schema changes since the first version, oldest first. */
 import { AUDIT_LOG_COLUMNS, AUDIT_LOG_INDEXES } from '@/database/audit/table'
-import { clearDayOfUntouchedVisits } from '@/database/awaited-visits'
 import {
   type BusinessTable,
   type BusinessTableName,
   buildNotEmptyCondition,
   businessTables,
 } from '@/database/business-tables'
+import { clearDayOfUntouchedVisits } from '@/database/due-visits'
 import { columnsOfType } from '@/database/schema'
 import { familyMemberSteps } from './family-members'
 import type { Migration, MigrationStep } from './steps'

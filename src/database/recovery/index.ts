@@ -4,10 +4,10 @@
  */
 import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
-import { clearDayOfUntouchedVisits } from '../awaited-visits'
 import { inBatches } from '../batches'
 import { sqlModel } from '../connection'
 import { bumpDataVersion } from '../data-version'
+import { clearDayOfUntouchedVisits } from '../due-visits'
 import { journal } from '../journal'
 import type { JournalOp } from '../journal/reader'
 import { runInTransaction } from '../write-queue'

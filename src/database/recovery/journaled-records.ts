@@ -2,7 +2,7 @@
 import { keyOf } from '../business-tables'
 import type { JournalOp } from '../journal/reader'
 import { type DataRecord, isRecord, LARGE_DATA_PLACEHOLDER } from '../journal/snapshot'
-import { getRecordIdentifiers, ownerColumnOf } from './marks'
+import { getRecordIdentifiers, ownerColumnOf } from './record-identifiers'
 
 export interface JournaledRecord {
   table: string

@@ -1,5 +1,5 @@
 /** Recovers entries of lists in key-value storage, which are journaled like the records in tables. */
-import { type ExamEntry, type ExamListKey, findExam, isExamListKey, restoreExam } from '../exam-entries'
+import { type ExamEntry, type ExamListKey, findExam, isExamListKey, restoreExam } from '../exams'
 import {
   findSpecialArchive,
   isSpecialArchiveKey,

@@ -9,7 +9,7 @@ import type { Tx } from '../operations'
 import { notDeletedCondition } from '../soft-delete'
 import { buildRevertedRowCondition, buildUnsentCondition } from '../unsent'
 import { type JournaledRecord, mergeVersions } from './journaled-records'
-import { getRecordIdentifiers, getRequiredColumns, nameColumnOf, ownerColumnOf } from './marks'
+import { getRecordIdentifiers, getRequiredColumns, nameColumnOf, ownerColumnOf } from './record-identifiers'
 
 type ReadOperations = Pick<Tx, 'sqlModel'>
 

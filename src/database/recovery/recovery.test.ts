@@ -15,7 +15,7 @@ import {
   openDatabase,
 } from '../connection'
 import { getDataVersion } from '../data-version'
-import { readExams, saveExam, updateExams } from '../exam-entries'
+import { readExams, saveExam, updateExams } from '../exams'
 import { journal } from '../journal'
 import { softDeleteModel } from '../soft-delete'
 import {

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { generateLocalRowId } from '@/common/row-id'
+import { generateLocalRowId } from '@/common/row-ids'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { businessTables } from '../business-tables'

@@ -3,12 +3,12 @@
  * failures. The standard drivers handle all other monitors.
  */
 import { type GattCharacteristic, type GattService, platform } from '@/platform'
+import { logDeviceEvent } from '../connection/diagnostics'
+import { createDriver, type ManagedDriver, type Session, WrongDeviceError } from '../connection/driver'
+import { sleep } from '../connection/timing'
+import { emitReading } from '../emit-reading'
 import { findCharacteristic, RECORD_ACCESS_CONTROL_POINT, toFullUuid } from '../gatt'
-import { logDeviceEvent } from '../link/diagnostics'
-import { createDriver, type ManagedDriver, type Session, WrongDeviceError } from '../link/driver'
-import { sleep } from '../link/timing'
-import { emitReading } from '../report'
-import { determineMeasurementTimes } from '../times'
+import { determineMeasurementTimes } from '../measurement-times'
 import type { BloodPressureDriver, BpDeviceInfo } from '../types'
 import {
   MAX_MEASUREMENT_MS,

@@ -1,9 +1,9 @@
 /** Driver for pulse oximeters, with the standard service or one of two manufacturer-specific ones. */
 import { type GattService, platform } from '@/platform'
+import { createDriver, type ManagedDriver, type Session, WrongDeviceError } from '../connection/driver'
+import { emitReading } from '../emit-reading'
 import { findCharacteristic, toFullUuid } from '../gatt'
-import { createDriver, type ManagedDriver, type Session, WrongDeviceError } from '../link/driver'
-import { emitReading } from '../report'
-import { determineMeasurementTimes, type ReadingContext } from '../times'
+import { determineMeasurementTimes, type ReadingContext } from '../measurement-times'
 import type { OximeterDriver, OximeterRealtime } from '../types'
 import {
   createFrameReader,

@@ -1,11 +1,11 @@
 /** Driver for spirometers, which send lung-function tests and vital signs. */
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { type GattCharacteristic, type GattService, platform } from '@/platform'
+import { logDeviceEvent } from '../connection/diagnostics'
+import { createDriver, type ManagedDriver, type Session, WrongDeviceError } from '../connection/driver'
+import { getScanStats } from '../connection/scan'
 import { toFullUuid } from '../gatt'
-import { logDeviceEvent } from '../link/diagnostics'
-import { createDriver, type ManagedDriver, type Session, WrongDeviceError } from '../link/driver'
-import { getScanStats } from '../link/scan'
-import { saveAndDetectRepeat } from '../times'
+import { saveAndDetectRepeat } from '../measurement-times'
 import type { CopdLungFunctionRecord, SpirometerDriver } from '../types'
 import { buildReplyTo, createMessageReader, hasMeasuredValues, parseSpirometerFrame } from './frames'
 

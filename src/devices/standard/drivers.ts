@@ -2,16 +2,16 @@
 import type { GattService } from '@/platform'
 import { BLOOD_PRESSURE_UUIDS } from '../blood-pressure/driver'
 import { MAX_MEASUREMENT_MS, parsePressureFrame, toPressureValues } from '../blood-pressure/frames'
+import type { StatusEvent } from '../connection/connection-state'
+import { logDeviceEvent } from '../connection/diagnostics'
+import { createDriver, type Session, WrongDeviceError } from '../connection/driver'
+import { sleep } from '../connection/timing'
+import { emitReading } from '../emit-reading'
 import { findCharacteristic, RECORD_ACCESS_CONTROL_POINT, toFullUuid } from '../gatt'
-import type { StatusEvent } from '../link/connection-state'
-import { logDeviceEvent } from '../link/diagnostics'
-import { createDriver, type Session, WrongDeviceError } from '../link/driver'
-import { sleep } from '../link/timing'
-import { emitReading } from '../report'
-import { determineMeasurementTimes } from '../times'
+import { determineMeasurementTimes } from '../measurement-times'
 import type { MeasuredValues } from '../types'
 import { parseGlucose, parseTemperature, parseWeight } from './frames'
-import { createRecordRequester } from './news'
+import { createRecordRequester } from './record-requester'
 
 export const THERMOMETER_UUIDS = { service: toFullUuid(0x1809), measurement: toFullUuid(0x2a1c) } as const
 export const SCALE_UUIDS = { service: toFullUuid(0x181d), measurement: toFullUuid(0x2a9d) } as const

@@ -1,7 +1,7 @@
 /** Counts the operations that fill the memory if they run too often, and records their callers. */
 import { maskPersonalData } from '@/common/mask'
 import { platform } from '@/platform'
-import { wrapMethod } from '@/platform/wrap'
+import { wrapMethod } from '@/platform/wrap-method'
 
 /** Records the caller of only one in 25 calls, because reading the stack takes time. */
 const CALLS_PER_SAMPLE = 25

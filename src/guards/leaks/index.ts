@@ -2,7 +2,7 @@
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { getCurrentPagePath, getPageStack } from '@/navigation/page-stack'
 import { readJsHeapInfo, toMB } from '../readings'
-import { repeatWhileVisible } from '../while-shown'
+import { repeatWhileVisible } from '../repeat-while-visible'
 import { startRetentionCensus } from './census'
 import { describeOperations, startCountingOperations } from './counters'
 import { logLeakProbe } from './flags'

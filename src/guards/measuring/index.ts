@@ -1,9 +1,9 @@
 /** Measures stalls and storage accesses while the debugging tools are on. */
 import { areDebugToolsOn, subscribeToDebugTools } from '@/config/debug-tools'
-import { repeatWhileVisible } from '../while-shown'
-import { checkStuckOverlays, trackLastTouch } from './freezes'
+import { repeatWhileVisible } from '../repeat-while-visible'
 import { recordStall } from './stalls'
 import { measureStorage, rollStorageWindow } from './storage-load'
+import { checkStuckOverlays, trackLastTouch } from './stuck-overlays'
 
 const TICK_MS = 1_000
 

@@ -1,6 +1,6 @@
 /** Records when the main thread was too busy to respond to taps. */
 import { formatTimeOfDay } from '@/common/dates'
-import { createRingBuffer } from '@/common/ring'
+import { createRingBuffer } from '@/common/ring-buffer'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { governor } from '@/logging/governor'
 import { getPageStack } from '@/navigation/page-stack'

@@ -2,7 +2,7 @@
  * Measures how long storage accesses block the main thread, for example because large values are read or written often.
  */
 import { platform, type StorageService } from '@/platform'
-import { type MethodWrapper, wrapMethod } from '@/platform/wrap'
+import { type MethodWrapper, wrapMethod } from '@/platform/wrap-method'
 
 const WINDOW_MS = 1_000
 const STORAGE_MS_PER_SEC_WARN = 50

@@ -2,15 +2,15 @@
  * If the memory usage keeps growing, the application finally freezes, or the browser closes it with unsaved changes.
  * Before that, this guard asks the doctor to save and restart, but at most twice.
  */
-import { createRingBuffer } from '@/common/ring'
+import { createRingBuffer } from '@/common/ring-buffer'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { getCurrentPagePath } from '@/navigation/page-stack'
 import { platform } from '@/platform'
-import { isAppBusy } from '../at-work'
+import { isAppBusy } from '../app-busy'
 import { readJsHeapInfo, toMB } from '../readings'
+import { repeatWhileVisible } from '../repeat-while-visible'
 import { restartApp } from '../restart'
-import { repeatWhileVisible } from '../while-shown'
 import {
   type Evaluation,
   evaluateAppMemoryPressure,

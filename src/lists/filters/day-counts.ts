@@ -1,9 +1,9 @@
 /** Counts the records of each day, for the calendar above a list. */
 import dayjs from 'dayjs'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { queryWithCache } from '../query/unchanged'
+import { queryWithCache } from '../query/query-cache'
 import type { CountedRecords, DayRange } from '../types'
-import { buildCountedCondition } from './counted-rows'
+import { buildCountedCondition } from './counted-condition'
 
 const DAY_MS = 86_400_000
 const DAY_FORMAT = 'YYYY-MM-DD'

@@ -1,8 +1,8 @@
 /** Counts the residents who were visited in each quarter and month of a year, and those who are due. */
 import dayjs from 'dayjs'
-import { queryWithCache } from '../query/unchanged'
+import { queryWithCache } from '../query/query-cache'
 import type { CountedRecords } from '../types'
-import { buildCountedCondition } from './counted-rows'
+import { buildCountedCondition } from './counted-condition'
 
 export interface VisitCounts {
   /** Quarter from 1 to 4, or month from 1 to 12. */

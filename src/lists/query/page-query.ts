@@ -1,11 +1,11 @@
 /** Reads one page of a list, and counts all records that meet the filters. */
 import type { TableName } from '@/database/schema'
 import type { SqlInput } from '@/platform'
-import { parseRecord } from '@/records/stored'
+import { parseRecord } from '@/records/stored-record'
 import type { PagedRows, Pagination } from '../types'
 import { buildWhereSql, type FilterCondition, getConditionValues } from './condition'
-import { buildLatestQuery, buildOwnerCountQuery } from './latest'
-import { queryWithCache } from './unchanged'
+import { buildLatestQuery, buildOwnerCountQuery } from './latest-records'
+import { queryWithCache } from './query-cache'
 
 export interface ListQuery {
   table: TableName

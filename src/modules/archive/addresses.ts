@@ -4,8 +4,8 @@ import { isSettingOn } from '@/config/settings'
 import type { Village } from '@/config/types'
 import { getRegionPath } from '@/dictionary/regions'
 import type { FieldHandler, Form, FormRecord } from '@/forms/types'
-import { combineHandlers, withUndo } from '@/forms/way-back'
-import type { StoredRecord } from '@/records/stored'
+import { combineHandlers, withUndo } from '@/forms/undo'
+import type { StoredRecord } from '@/records/stored-record'
 import type { SelectedRegion } from '@/widgets/region-cascade'
 
 export const ADDRESS_FIELDS = {

@@ -1,9 +1,9 @@
 /** Defines the form of an archive, in the order of the paper form. */
 import { cleanTypedName } from '@/common/text'
-import { getDoctorOptions, getGridOptions } from '@/dictionary/dict-data'
+import { getDoctorOptions, getGridOptions } from '@/dictionary/dictionary-options'
 import { toCodes } from '@/forms/conditions'
 import type { Card, Field, FieldHandler, FormCondition, FormDefinition, FormRecord } from '@/forms/types'
-import { clearFieldsWhile, combineHandlers, withUndo } from '@/forms/way-back'
+import { clearFieldsWhile, combineHandlers, withUndo } from '@/forms/undo'
 import { DISEASES } from '@/records/kinds'
 import { isSameValue } from '@/records/versions'
 import type { Resident } from '@/widgets/residents'

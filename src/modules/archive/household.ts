@@ -1,6 +1,6 @@
 /** Creates or updates the household when its head's archive is saved. */
 import { isSameIdNumber } from '@/common/id-card'
-import { generateLocalRowId } from '@/common/row-id'
+import { generateLocalRowId } from '@/common/row-ids'
 import { toText } from '@/common/values'
 import { getSetOptions } from '@/config/cache'
 import { isSettingOn } from '@/config/settings'
@@ -18,7 +18,7 @@ import {
   HOUSEHOLD_MEMBER_CONDITION,
   parseHousehold,
 } from '@/records/household'
-import type { StoredRecord } from '@/records/stored'
+import type { StoredRecord } from '@/records/stored-record'
 import { getChanges } from '@/records/versions'
 import { getRegionLevels } from './addresses'
 

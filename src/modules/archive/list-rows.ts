@@ -3,10 +3,6 @@ import { getAnalysisIdCard } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import type { TableRow } from '@/database/schema'
 import { getPopulationTags } from '@/dictionary/population-tags'
-import type { FilterCondition } from '@/lists/query/condition'
-import { filterByText } from '@/lists/query/condition'
-import { type RowWithForm, readListPage } from '@/lists/query/page-query'
-import type { PagedRows, Pagination } from '@/lists/types'
 import {
   combineFilters,
   createFilterOptions,
@@ -15,9 +11,13 @@ import {
   filterByUploadStatus,
   NO_FILTER,
   type OptionalFilter,
-} from '@/lists/usual-filters'
+} from '@/lists/common-filters'
+import type { FilterCondition } from '@/lists/query/condition'
+import { filterByText } from '@/lists/query/condition'
+import { type RowWithForm, readListPage } from '@/lists/query/page-query'
+import type { PagedRows, Pagination } from '@/lists/types'
 import { archiveCompletenessKeys, getMissingProfileFields } from '@/records/archive'
-import { parseRecord, type StoredRecord } from '@/records/stored'
+import { parseRecord, type StoredRecord } from '@/records/stored-record'
 
 export const defaultArchiveFilters = {
   searchText: '',

@@ -1,14 +1,15 @@
 /** Defines the columns, filters and buttons of the archive list. */
+
+import { withLoadingMask } from '@/common/loading-mask'
 import { $toast } from '@/common/toast'
 import { isBlank } from '@/common/values'
-import { withLoadingMask } from '@/common/waiting'
 import { getContractPageQuery } from '@/contracts/next-contract'
 import PopulationTags from '@/lists/cells/PopulationTags.vue'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
+import { uploadStatusList } from '@/lists/common-filters'
 import { confirmAndDeleteRecords, getDeletionQuestion } from '@/lists/delete-records'
 import type { ListConfig } from '@/lists/types'
-import { uploadStatusList } from '@/lists/usual-filters'
 import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { recordKinds } from '@/records/kinds'

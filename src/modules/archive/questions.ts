@@ -1,7 +1,7 @@
 /** The questions that the archive page asks the doctor. */
 import { platform } from '@/platform'
 import { type ArchiveRow, getMissingProfileFields } from '@/records/archive'
-import type { StoredRecord } from '@/records/stored'
+import type { StoredRecord } from '@/records/stored-record'
 import type { Resident } from '@/widgets/residents'
 
 const DUPLICATE_TITLE = '该居民已建档'

@@ -1,9 +1,9 @@
 /** Defines a blank archive, and converts the lists of an archive to form fields and back. */
 import { toRecords, toText } from '@/common/values'
-import { getDictionaryEntries } from '@/dictionary/dict-data'
+import { getDictionaryEntries } from '@/dictionary/dictionary-options'
 import { type HistoryEntry, hasDisease } from '@/records/archive'
 import { createEmptyTexts } from '@/records/blank'
-import type { StoredRecord } from '@/records/stored'
+import type { StoredRecord } from '@/records/stored-record'
 
 /** The values of a blank archive. */
 export const baseInfoData = {

@@ -12,7 +12,7 @@ export const profile = {
   isOpenByDefault: true,
   buttons: 'follow-01',
   menus: { followUps: { type: '1', name: '档案列表' }, contracts: { type: '1', name: '个人档案' } },
-  way: { key: 'profile', find: async () => (await import('./way')).profileArchiveRoute },
+  way: { key: 'profile', find: async () => (await import('./detail-route')).profileArchiveRoute },
   upload: async () => (await import('./upload')).archiveUpload,
   amongAll: { value: 1, turn: 1 },
   serverNames: {

@@ -16,14 +16,14 @@ import {
   mapLinesToMembers,
   parseHousehold,
 } from '@/records/household'
-import { withLocalKeys } from '@/records/server-names'
-import type { StoredRecord } from '@/records/stored'
+import { withLocalKeys } from '@/records/server-keys'
+import type { StoredRecord } from '@/records/stored-record'
 import { isSameValue } from '@/records/versions'
 import { useAppStore } from '@/store/app'
 import { toFamilyFile } from '@/sync/download/to-rows'
 import { mergeRequestedRecords } from '@/sync/merge/merge-rows'
-import { getItemData } from '@/upload/answers/results'
 import { copyServerFields, getResidentKey } from '@/upload/kind-parts'
+import { getItemData } from '@/upload/results/results'
 import type { MatchedResult, UploadKind } from '@/upload/types'
 import { getRegionLevels } from './addresses'
 import { MEDICAL_EVENTS } from './record'

@@ -1,5 +1,5 @@
 import { numberWithin, required, type ValidationRules } from '@/forms/checks'
-import { optionalPressureRules } from '@/forms/measured/blood-pressure'
+import { optionalPressureRules } from '@/forms/measurements/blood-pressure'
 import type { CheckupKey } from './cards'
 import { getPressureKeys, VITAL_SIGNS_KEY } from './sections/general-condition'
 

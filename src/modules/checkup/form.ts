@@ -1,12 +1,12 @@
 /** The form of a check-up, with the cards of all tabs. */
-import { residentIdentityFields } from '@/forms/resident-boxes'
+import { residentIdentityFields } from '@/forms/resident-identity-fields'
 import type { FormDefinition } from '@/forms/types'
 import type { CheckupKey } from './cards'
 import { evaluationCards } from './sections/evaluation'
 import { examinationCards } from './sections/examination'
 import { generalConditionCards } from './sections/general-condition'
+import { healthProblemCards } from './sections/health-problems'
 import { lifestyleCards } from './sections/lifestyle'
-import { healthProblemCards } from './sections/problems'
 import { treatmentCards } from './sections/treatment'
 
 /** Cards with this tab are always shown, above the tabs that the doctor can select. */

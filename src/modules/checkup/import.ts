@@ -1,5 +1,5 @@
 import { toRecords } from '@/common/values'
-import type { ImportMapping } from '@/visits/history-import/place'
+import type { ImportMapping } from '@/visits/history-import/mapping'
 import { blankDrug } from './record'
 import { BLOOD_PRESSURE_KEY, VITAL_SIGNS_KEY } from './sections/general-condition'
 

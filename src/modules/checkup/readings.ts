@@ -4,7 +4,7 @@ import {
   useBodyReadings,
   usePressureReadings,
   useTemperatureReadings,
-} from '@/forms/measured/device-readings'
+} from '@/forms/measurements/device-readings'
 import type { Form } from '@/forms/types'
 import { getPressureKeys, VITAL_SIGNS_KEY } from './sections/general-condition'
 

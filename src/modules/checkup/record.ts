@@ -1,7 +1,7 @@
 /** The record of a check-up. Each section is stored in its own column. */
 import { isBlank } from '@/common/values'
 import { createEmptyLists, createEmptyTexts, fillKeysWith } from '@/records/blank'
-import { parseRecord, type StoredRecord } from '@/records/stored'
+import { parseRecord, type StoredRecord } from '@/records/stored-record'
 
 /** Selects the first option for each key. It means that nothing was found. */
 const createNormalCodes = fillKeysWith('1')

@@ -12,6 +12,6 @@ export const checkup = {
   listTitle: '健康问诊列表',
   menu: 'checkups',
   menus: { followUps: { type: '8', name: '体检管理', ifSet: 'followupNavPhysical' } },
-  way: { key: 'tijian', find: async () => (await import('./way')).checkupRoute },
+  way: { key: 'tijian', find: async () => (await import('./detail-route')).checkupRoute },
   upload: async () => (await import('./upload')).checkupUpload,
 } as const satisfies RecordKind

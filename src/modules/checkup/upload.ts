@@ -1,6 +1,6 @@
 import { uploadHealthDataOnce } from '@/api/endpoints'
 import { isBlank, isRecord } from '@/common/values'
-import { getServerId, parseRecord, type StoredRecord } from '@/records/stored'
+import { getServerId, parseRecord, type StoredRecord } from '@/records/stored-record'
 import { useAppStore } from '@/store/app'
 import { examinationParts } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'

@@ -2,8 +2,8 @@
 import { getAnalysisIdCard } from '@/common/id-card'
 import { toText } from '@/common/values'
 import { tcmConsultation } from '@/dictionary/tables/constitution-findings'
-import { createBodyMassIndexHandler } from '@/forms/measured/body-mass'
-import { residentIdentityFields } from '@/forms/resident-boxes'
+import { createBodyMassIndexHandler } from '@/forms/measurements/body-mass'
+import { residentIdentityFields } from '@/forms/resident-identity-fields'
 import type { FormDefinition, TextField } from '@/forms/types'
 
 // Despite its name, `waistline` contains the body mass index.

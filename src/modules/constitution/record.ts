@@ -1,13 +1,13 @@
 /** Converts constitution records between the form and the table. */
 import { dayToTime } from '@/common/dates'
 import { flatten, unflatten } from '@/common/flatten'
-import { generateLocalRowId } from '@/common/row-id'
+import { generateLocalRowId } from '@/common/row-ids'
 import { isBlank, toRecords, toText } from '@/common/values'
 import { keyOf } from '@/database/business-tables'
 import { model, type RowValues, type TableRow } from '@/database/schema'
 import type { FormRecord } from '@/forms/types'
 import { parseExactJson } from '@/platform/exact-json'
-import { getDefaultDoctor } from '@/widgets/usual-doctor'
+import { getDefaultDoctor } from '@/widgets/default-doctor'
 import { constitutionQuestions, constitutions, evaluateAnswers } from './scoring'
 
 const table = 'chineseMedicine'

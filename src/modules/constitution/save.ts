@@ -1,5 +1,5 @@
 import { getFormerResidentWarning } from '@/forms/former-resident'
-import { deleteInterruptedFormsOf } from '@/forms/interrupted'
+import { deleteInterruptedFormsOf } from '@/forms/interrupted-forms'
 import { type RecordEdit, type SavedRow, saveRecord } from '@/records/store-record'
 import { constitutionRowToForm, formToConstitutionRow } from './record'
 import { constitution } from './registration'

@@ -1,7 +1,7 @@
 import { uploadChineseMedicineDataOnce } from '@/api/endpoints'
 import { toRecords, toText } from '@/common/values'
 import { parseExactJson } from '@/platform/exact-json'
-import { getServerId, type StoredRecord } from '@/records/stored'
+import { getServerId, type StoredRecord } from '@/records/stored-record'
 import { examinationParts } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 

@@ -7,9 +7,9 @@ import { getTeamOptions } from '@/contracts/teams'
 import { addYears, contractEndField, createEndDateHandler, getTermOptions } from '@/contracts/terms'
 import type { OptionItem } from '@/dictionary'
 import type { FieldHandler, Form, FormDefinition } from '@/forms/types'
-import { combineHandlers } from '@/forms/way-back'
+import { combineHandlers } from '@/forms/undo'
+import { confirmIdNumberOwner, normalizeAndCheckIdNumber } from '@/widgets/id-number-owner'
 import type { Resident } from '@/widgets/residents'
-import { confirmIdNumberOwner, normalizeAndCheckIdNumber } from '@/widgets/whose-number'
 import { getTeamHint, selectSigningTeam } from './last-choices'
 
 const updateEndDate = createEndDateHandler((form) => {

@@ -3,8 +3,8 @@ import { toText } from '@/common/values'
 import { findDoctorTeam, isDoctorGone } from '@/contracts/teams'
 import type { Form } from '@/forms/types'
 import { platform } from '@/platform'
-import { parseRecord, type StoredRecord } from '@/records/stored'
-import type { ChoiceStorageKey } from '@/store/choices'
+import { parseRecord, type StoredRecord } from '@/records/stored-record'
+import type { ChoiceStorageKey } from '@/store/remembered-choices'
 
 const LAST_TEAM_KEY = 'lastSelectedSigningTeam' satisfies ChoiceStorageKey
 export const LAST_DOCTOR_KEY = 'lastSelectedSigningDoctor'

@@ -4,10 +4,6 @@ import { getAnalysisIdCard } from '@/common/id-card'
 import type { TableRow } from '@/database/schema'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
-import { confirmAndDeleteRecords, getDeletionQuestion } from '@/lists/delete-records'
-import { createListPage } from '@/lists/list-page'
-import { type RowWithForm, readListPage } from '@/lists/query/page-query'
-import type { ListConfig } from '@/lists/types'
 import {
   combineFilters,
   filterByDays,
@@ -16,7 +12,11 @@ import {
   filterByUploadStatus,
   NO_FILTER,
   uploadStatusList,
-} from '@/lists/usual-filters'
+} from '@/lists/common-filters'
+import { confirmAndDeleteRecords, getDeletionQuestion } from '@/lists/delete-records'
+import { createListPage } from '@/lists/list-page'
+import { type RowWithForm, readListPage } from '@/lists/query/page-query'
+import type { ListConfig } from '@/lists/types'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { recordKinds } from '@/records/kinds'
 import { uploadRecords } from '@/upload/upload'

@@ -13,9 +13,9 @@ import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
 import { type ArchiveRow, findArchive } from '@/records/archive'
 import { personSignData } from '@/records/contracts'
-import { replaceNames } from '@/records/people'
-import { RecordDeletedError, UserFacingError } from '@/records/refusal'
-import { parseRecord, type StoredRecord } from '@/records/stored'
+import { replaceNames } from '@/records/resident-names'
+import { parseRecord, type StoredRecord } from '@/records/stored-record'
+import { RecordDeletedError, UserFacingError } from '@/records/user-facing-errors'
 
 export interface OpenedContract extends OpenedRecord {
   record: StoredRecord

@@ -13,6 +13,6 @@ export const contract = {
     followUps: { type: '7', name: '个人签约管理' },
     contracts: { type: '3', name: '个人签约管理' },
   },
-  way: { key: 'person-sign', find: async () => (await import('./way')).personSignRoute },
+  way: { key: 'person-sign', find: async () => (await import('./detail-route')).personSignRoute },
   upload: async () => (await import('./upload')).contractUpload,
 } as const satisfies RecordKind

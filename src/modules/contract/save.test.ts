@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
 import { addModel, editRow, findModel, initTable, openDatabase } from '@/database/connection'
 import { installTestPlatform } from '@/platform/testing'
-import { parseRecord } from '@/records/stored'
+import { parseRecord } from '@/records/stored-record'
 import { openContract } from './open'
 import { saveContract } from './save'
 

@@ -9,7 +9,7 @@ import {
 import { findDoctorTeam, getContractDoctors } from '@/contracts/teams'
 import { findArchive } from '@/records/archive'
 import { mergeEdit, type RecordEdit, type SavedRow, saveRecord } from '@/records/store-record'
-import type { StoredRecord } from '@/records/stored'
+import type { StoredRecord } from '@/records/stored-record'
 
 /** Parses a day as midnight in UTC, and a time in the device's time zone. */
 const toTime = (value: unknown) => parseTime(value, 'utc') ?? null

@@ -1,7 +1,7 @@
 /** The form of active COPD visits, which take place between the routine ones. */
 import { isBlank } from '@/common/values'
 import type { FieldHandler, FormCondition, FormDefinition, FormRecord } from '@/forms/types'
-import { clearFieldsWhile, combineHandlers, withUndo } from '@/forms/way-back'
+import { clearFieldsWhile, combineHandlers, withUndo } from '@/forms/undo'
 import { createEmptyLists, createEmptyTexts } from '@/records/blank'
 import { dietaryCard } from '@/visits/form/common-fields'
 import { doctorField } from '@/visits/form/doctor-field'

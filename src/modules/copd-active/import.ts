@@ -6,7 +6,7 @@ import {
   type ImportMapping,
   mapCodedValue,
   mapToSameKeys,
-} from '@/visits/history-import/place'
+} from '@/visits/history-import/mapping'
 import {
   comorbidityList,
   NOT_APPLICABLE_TEXT,

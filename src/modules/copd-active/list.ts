@@ -1,14 +1,15 @@
 /** The list of active COPD visits. This kind has no additional visits, so the filter for them is left out. */
+
+import { createFilterOptions } from '@/lists/common-filters'
 import { createListPage } from '@/lists/list-page'
 import type { ListConfig } from '@/lists/types'
-import { createFilterOptions } from '@/lists/usual-filters'
 import { recordKinds } from '@/records/kinds'
 import { uploadRecords } from '@/upload/upload'
 import { readVisitsWithArchiveClasses } from '@/visits/list/archive-classes'
 import type { VisitFilters } from '@/visits/list/filters'
 import type { VisitRow } from '@/visits/list/read-visits'
 import { createVisitListConfig } from '@/visits/list/visit-list'
-import SavedStatusCell from './SavedStatusCell.vue'
+import SavedStatusCell from './StatusWithSaveTimeCell.vue'
 
 const { copdActive } = recordKinds
 

@@ -1,6 +1,6 @@
 import { uploadCopdFollowUpActive } from '@/api/endpoints'
 import { toRecords } from '@/common/values'
-import type { StoredRecord } from '@/records/stored'
+import type { StoredRecord } from '@/records/stored-record'
 import { copyServerFields, getResidentDayKey, omitMetadata, withRowIdentity } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 import { NOT_APPLICABLE_TEXT } from './options'

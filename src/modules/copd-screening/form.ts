@@ -1,5 +1,5 @@
 /** The form of a COPD screening: the resident's data and the questionnaire. */
-import { getDoctorOptions } from '@/dictionary/dict-data'
+import { getDoctorOptions } from '@/dictionary/dictionary-options'
 import { createOptions } from '@/dictionary/options/option'
 import { createQuestionFields, type Questionnaire } from '@/forms/questions/questionnaire'
 import type { Card, FormDefinition } from '@/forms/types'

@@ -1,6 +1,6 @@
 import { uploadCopdScreening } from '@/api/endpoints'
 import { createEmptyTexts, createZeros } from '@/records/blank'
-import type { StoredRecord } from '@/records/stored'
+import type { StoredRecord } from '@/records/stored-record'
 import { getResidentKey, pickNonEmpty, withRowIdentity } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 

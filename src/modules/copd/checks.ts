@@ -1,5 +1,5 @@
 import { required, type ValidationRules } from '@/forms/checks'
-import { pressureRules, WIDE_PRESSURE_MAXIMUMS } from '@/forms/measured/blood-pressure'
+import { pressureRules, WIDE_PRESSURE_MAXIMUMS } from '@/forms/measurements/blood-pressure'
 import type { Form } from '@/forms/types'
 import {
   COMMON_VISIT_RULES,

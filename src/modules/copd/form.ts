@@ -1,8 +1,8 @@
 /** The form of routine COPD visits, in the order of the paper form. */
 import { isBlank } from '@/common/values'
 import type { OptionItem } from '@/dictionary'
-import { pressureField } from '@/forms/measured/blood-pressure'
-import { createBodyMassIndexHandler } from '@/forms/measured/body-mass'
+import { pressureField } from '@/forms/measurements/blood-pressure'
+import { createBodyMassIndexHandler } from '@/forms/measurements/body-mass'
 import type {
   DateField,
   Field,
@@ -13,7 +13,7 @@ import type {
   SingleChoiceField,
   TextField,
 } from '@/forms/types'
-import { withUndo } from '@/forms/way-back'
+import { withUndo } from '@/forms/undo'
 import { createEmptyTexts } from '@/records/blank'
 import { blankCopdVisit } from '@/records/copd'
 import {

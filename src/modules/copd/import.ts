@@ -4,7 +4,7 @@ import {
   mapCodedValue,
   mapToSameKeys,
   type ValueMapping,
-} from '@/visits/history-import/place'
+} from '@/visits/history-import/mapping'
 import {
   complicationsList,
   drugChangeReasonList,

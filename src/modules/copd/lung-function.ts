@@ -2,7 +2,7 @@
 import { isBlank } from '@/common/values'
 import type { CopdLungFunctionRecord } from '@/devices/types'
 import type { Form, FormRecord } from '@/forms/types'
-import { withUndo } from '@/forms/way-back'
+import { withUndo } from '@/forms/undo'
 import { isSameValue } from '@/records/versions'
 import { NEGATIVE_CODE, POSITIVE_CODE } from './options'
 

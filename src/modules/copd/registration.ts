@@ -16,7 +16,7 @@ export const copd = {
   allowedWith: LIST_PAGE,
   menu: 'followUps',
   menus: { followUps: { type: '9', name: '慢阻肺列表' } },
-  way: { key: 'copd-followup', find: async () => (await import('@/visits/way')).visitRoute },
+  way: { key: 'copd-followup', find: async () => (await import('@/visits/detail-route')).visitRoute },
   tab: { place: 2, name: '常规随访', draftKey: 'copdVisitCache' },
   imports: async () => (await import('./import')).copdImport,
   upload: async () => (await import('./upload')).copdUpload,

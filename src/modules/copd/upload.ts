@@ -1,6 +1,6 @@
 import { uploadCopdFollowUp } from '@/api/endpoints'
 import { toRecords } from '@/common/values'
-import type { StoredRecord } from '@/records/stored'
+import type { StoredRecord } from '@/records/stored-record'
 import { copyServerVisitFields, getResidentDayKey, omitMetadata, withRowIdentity } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { addModel, initTable, openDatabase } from '@/database/connection'
-import { findCarriedOverOrigins } from '@/forms/natures'
+import { findCarriedOverOrigins } from '@/forms/carry-over'
 import { type FormRecord, findField } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import type { PageQuery } from '@/platform'

@@ -1,9 +1,9 @@
 /** The form of diabetes visits, in the order of the paper form. */
 
-import { pressureField } from '@/forms/measured/blood-pressure'
-import { createBodyMassIndexHandler } from '@/forms/measured/body-mass'
+import { pressureField } from '@/forms/measurements/blood-pressure'
+import { createBodyMassIndexHandler } from '@/forms/measurements/body-mass'
 import type { FieldHandler, Form, FormCondition, FormDefinition, PairField } from '@/forms/types'
-import { combineHandlers, withUndo } from '@/forms/way-back'
+import { combineHandlers, withUndo } from '@/forms/undo'
 import { blankDiabetesVisit } from '@/records/diabetes'
 import { classifyByGlucose, updateVisitClass } from '@/visits/form/classes'
 import {

@@ -2,11 +2,11 @@
 
 import { partten } from '@/dictionary'
 import { translateCodes } from '@/forms/codes'
-import { getBodyMassIndex } from '@/forms/measured/body-mass'
+import { getBodyMassIndex } from '@/forms/measurements/body-mass'
 import { blankDiabetesArchive, diabetesCompletenessKeys } from '@/records/diabetes'
 import { CopdToDm, HbpToDm } from '@/visits/conversions'
 import { getVisitRecordKind, type VisitKind } from '@/visits/kind'
-import { readRecentBodyMeasurements } from '@/visits/last-signs'
+import { readRecentBodyMeasurements } from '@/visits/recent-measurements'
 import { getDiabetesVisitRules } from './checks'
 import { blankVisit, diabetesForm, getFollowupClass } from './form'
 

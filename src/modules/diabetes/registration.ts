@@ -14,7 +14,7 @@ export const diabetes = {
   buttons: 'follow-04',
   menu: 'followUps',
   menus: { followUps: { type: '3', name: '糖尿病列表' } },
-  way: { key: 'diabetes-followup', find: async () => (await import('@/visits/way')).visitRoute },
+  way: { key: 'diabetes-followup', find: async () => (await import('@/visits/detail-route')).visitRoute },
   imports: async () => (await import('./import')).diabetesImport,
   upload: async () => (await import('./upload')).diabetesUpload,
   amongAll: { value: 3, turn: 5 },

@@ -1,7 +1,7 @@
 /** The form of a dietary follow-up: the resident's data and the recommended products. */
 import { isRecord, toText } from '@/common/values'
-import { getDoctorOptions } from '@/dictionary/dict-data'
-import { residentIdentityFields } from '@/forms/resident-boxes'
+import { getDoctorOptions } from '@/dictionary/dictionary-options'
+import { residentIdentityFields } from '@/forms/resident-identity-fields'
 import { removeDigitGrouping } from '@/forms/typed-number'
 import type { Form, FormDefinition, FormRecord } from '@/forms/types'
 import type { ArchiveRow } from '@/records/archive'

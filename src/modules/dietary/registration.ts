@@ -9,5 +9,5 @@ export const dietary = {
   listTitle: '药食同源列表',
   menu: 'followUps',
   menus: { followUps: { type: '11', name: '药食同源' } },
-  way: { key: 'tcm-dietary', find: async () => (await import('./way')).tcmDietaryRoute },
+  way: { key: 'tcm-dietary', find: async () => (await import('./detail-route')).tcmDietaryRoute },
 } as const satisfies RecordKind

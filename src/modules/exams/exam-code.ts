@@ -6,7 +6,7 @@ import { isRightIdCardLength } from '@/common/id-card'
 import { isRecord, toText } from '@/common/values'
 import type { ScannedCode } from '@/platform'
 import { parseExactJson } from '@/platform/exact-json'
-import type { StoredRecord } from '@/records/stored'
+import type { StoredRecord } from '@/records/stored-record'
 
 function decodeName(encoded: string): string {
   const bytes = Uint8Array.from(atob(encoded), (letter) => letter.charCodeAt(0))

@@ -1,6 +1,6 @@
 /** The parts that the forms of urine tests and ECG records share. */
 import type { Card, FieldHandler, Form, FormDefinition } from '@/forms/types'
-import type { StoredRecord } from '@/records/stored'
+import type { StoredRecord } from '@/records/stored-record'
 
 export interface ExamForm {
   kind: 'urineTest' | 'ecgRecord'

@@ -1,6 +1,6 @@
 import { createExamUploadCall } from '@/api/endpoints'
 import { isBlank, toText } from '@/common/values'
-import type { StoredRecord } from '@/records/stored'
+import type { StoredRecord } from '@/records/stored-record'
 import { readResultByCode } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 

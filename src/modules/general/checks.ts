@@ -1,6 +1,6 @@
 import { required, type ValidationRules } from '@/forms/checks'
 import { getDicVal } from '@/forms/codes'
-import { pressureRules } from '@/forms/measured/blood-pressure'
+import { pressureRules } from '@/forms/measurements/blood-pressure'
 import type { Form } from '@/forms/types'
 import { COMMON_VISIT_RULES, omitHiddenFieldRules } from '@/visits/form/checks'
 

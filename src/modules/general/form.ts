@@ -1,9 +1,9 @@
 /** The form of general-population visits, in the order of the paper form. */
 import type { OptionListName } from '@/dictionary'
-import { getDictionaryEntries } from '@/dictionary/dict-data'
+import { getDictionaryEntries } from '@/dictionary/dictionary-options'
 import { getDicVal } from '@/forms/codes'
 import { toCodes } from '@/forms/conditions'
-import { pressureField } from '@/forms/measured/blood-pressure'
+import { pressureField } from '@/forms/measurements/blood-pressure'
 import type { Form, FormCondition, FormDefinition, OptionSource, ValueNature } from '@/forms/types'
 import { inCareCondition } from '@/visits/form/common-fields'
 import { planAdditionalVisit, updateNextDateWithUndo } from '@/visits/form/dates'

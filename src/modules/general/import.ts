@@ -3,7 +3,7 @@ import {
   type ImportMapping,
   mapCodedValue,
   mapToSameKeys,
-} from '@/visits/history-import/place'
+} from '@/visits/history-import/mapping'
 
 export const generalImport: ImportMapping = {
   ...mapToSameKeys('followupDate', 'visitEffect', 'noVisitReasonOther', 'nextFlupDate', 'photo'),

@@ -5,7 +5,7 @@ import { getCommonVisitRules } from './checks'
 import { generalForm } from './form'
 import { blankGeneralVisit, generalCompletenessKeys } from './record'
 import { BACKEND_SUPPORT } from './server-fields'
-import { showValidationFailures } from './tell-failures'
+import { showValidationFailures } from './show-validation-failures'
 
 const unsupportedFields = Object.entries(BACKEND_SUPPORT).flatMap(([field, isSupported]) =>
   isSupported ? [] : field,

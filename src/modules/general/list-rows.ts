@@ -1,5 +1,5 @@
+import { withLoadingMask } from '@/common/loading-mask'
 import { toText } from '@/common/values'
-import { withLoadingMask } from '@/common/waiting'
 import { sqlModel } from '@/database/connection'
 import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'

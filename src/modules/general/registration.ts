@@ -11,7 +11,7 @@ export const general = {
   buttons: 'follow-12',
   menu: 'followUps',
   menus: { followUps: { type: '12', name: '一般人群列表' } },
-  way: { key: 'common-followup', find: async () => (await import('@/visits/way')).visitRoute },
+  way: { key: 'common-followup', find: async () => (await import('@/visits/detail-route')).visitRoute },
   imports: async () => (await import('./import')).generalImport,
   upload: async () => (await import('./upload')).generalUpload,
   serverNames: {

@@ -1,6 +1,6 @@
 import { uploadCommonFollowUp } from '@/api/endpoints'
 import { parseDay } from '@/common/dates'
-import type { StoredRecord } from '@/records/stored'
+import type { StoredRecord } from '@/records/stored-record'
 import { copyServerFields, getResidentDayKey } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 import { generalCompletenessKeys } from './record'

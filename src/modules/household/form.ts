@@ -1,5 +1,5 @@
 /** The form definition of a household's first tab: address, income, housing and the like. */
-import { createDictionaryOptions, getGridName, getGridOptions } from '@/dictionary/dict-data'
+import { createDictionaryOptions, getGridName, getGridOptions } from '@/dictionary/dictionary-options'
 import { createOptions } from '@/dictionary/options/option'
 import type { Form, FormDefinition } from '@/forms/types'
 import { platform } from '@/platform'

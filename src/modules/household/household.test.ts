@@ -12,8 +12,8 @@ import {
   mapLinesToMembers,
   withHouseholdHead,
 } from '@/records/household'
-import { saveCorrectedName } from '@/records/people'
-import { parseRecord, type StoredRecord } from '@/records/stored'
+import { saveCorrectedName } from '@/records/resident-names'
+import { parseRecord, type StoredRecord } from '@/records/stored-record'
 import { toColumns } from '@/sync/download/to-rows'
 import { memberRules } from './checks'
 import { createNextContract, replaceContract, validateContractLines } from './contracts/contract'

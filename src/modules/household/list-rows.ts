@@ -9,16 +9,16 @@ import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { buildUnsentCondition } from '@/database/unsent'
 import { getRelationName } from '@/dictionary/tables/family-relations'
-import type { FilterCondition } from '@/lists/query/condition'
-import { type RowWithForm, readListPage } from '@/lists/query/page-query'
-import type { PagedRows, Pagination } from '@/lists/types'
 import {
   combineFilters,
   filterByDays,
   filterByGrid,
   filterByResident,
   NO_FILTER,
-} from '@/lists/usual-filters'
+} from '@/lists/common-filters'
+import type { FilterCondition } from '@/lists/query/condition'
+import { type RowWithForm, readListPage } from '@/lists/query/page-query'
+import type { PagedRows, Pagination } from '@/lists/types'
 import { parseFamilySignMemberText, parseHousehold } from '@/records/household'
 import {
   filterByVisitStatus,

@@ -1,9 +1,9 @@
 /** The list of households, with the upload status of each household and of its members' visits. */
 import { $toast } from '@/common/toast'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
+import { createYesNoOptions } from '@/lists/common-filters'
 import { confirmAndDeleteRecords, getDeletionQuestion } from '@/lists/delete-records'
 import type { ListConfig } from '@/lists/types'
-import { createYesNoOptions } from '@/lists/usual-filters'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
 import { findLatestFamilyContractForm } from '@/records/household'

@@ -4,7 +4,7 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
 import { blankHousehold } from '@/records/household'
-import { RecordDeletedError, UserFacingError } from '@/records/refusal'
+import { RecordDeletedError, UserFacingError } from '@/records/user-facing-errors'
 import { HOUSEHOLD_DELETED_MESSAGE, parseHouseholdRow } from './save'
 
 export async function openHousehold({ type, id }: PageQuery): Promise<OpenedRecord> {

@@ -16,7 +16,7 @@ export const household = {
   listTitle: '家庭档案管理',
   menu: 'contracts',
   menus: { contracts: { type: '2', name: '家庭档案管理' } },
-  way: { key: 'family-file', find: async () => (await import('./way')).householdRoute },
+  way: { key: 'family-file', find: async () => (await import('./detail-route')).householdRoute },
   upload: async () => (await import('./upload')).householdUpload,
 } as const satisfies RecordKind
 
@@ -25,5 +25,5 @@ export const householdContract = {
   ...commonProperties,
   name: '家庭医生签约',
   menus: { followUps: { type: '6', name: '家庭医生签约' } },
-  way: { key: 'family-sign', find: async () => (await import('./way')).contractsRoute },
+  way: { key: 'family-sign', find: async () => (await import('./detail-route')).contractsRoute },
 } as const satisfies RecordKind

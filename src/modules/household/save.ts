@@ -10,7 +10,7 @@ import {
   resolveFamilyContractLatestTermEndTimestamp,
 } from '@/records/household'
 import { isEdited, type RecordEdit, type SavedRow, saveRecord } from '@/records/store-record'
-import type { StoredRecord } from '@/records/stored'
+import type { StoredRecord } from '@/records/stored-record'
 
 /**
  * Keys that the server shows in its lists. Only a change to one of them resets the upload status. Other changes are

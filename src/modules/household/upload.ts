@@ -8,18 +8,18 @@ import {
   normalizeFamilyContractFormList,
   resolveFamilyMemberMissingNames,
 } from '@/records/household'
-import type { StoredRecord } from '@/records/stored'
+import type { StoredRecord } from '@/records/stored-record'
 import { keepFamilyFileMembers, overwriteFamilyFileWithServerMembers } from '@/sync/conflicts/decisions'
 import {
   FAMILY_MEMBER_SHRINK_CHOICE_KEEP_LOCAL,
   FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER,
 } from '@/sync/conflicts/questions'
 import type { SyncConflict } from '@/sync/conflicts/types'
+import { requeueHeadsWithoutHouseNumber } from '@/sync/house-numbers'
 import { countMembers } from '@/sync/merge/households'
 import type { LocalRow } from '@/sync/merge/types'
-import { requeueHeadsWithoutHouseNumber } from '@/sync/unnumbered'
-import { adaptUploadResult, extractUploadFailMsg, getItemData, isFailItem } from '@/upload/answers/results'
 import { pickNonEmpty } from '@/upload/kind-parts'
+import { adaptUploadResult, extractUploadFailMsg, getItemData, isFailItem } from '@/upload/results/results'
 import type { MatchedResult, UploadKind, UploadOptions, UploadRow } from '@/upload/types'
 import { uploadRecords } from '@/upload/upload'
 import { createHouseholdForm } from './form'

@@ -5,7 +5,7 @@ import { buildResidentsCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { buildDueVisitCondition } from '@/database/unsent'
 import type { FilterCondition } from '@/lists/query/condition'
-import { buildOwnersSql } from '@/lists/query/latest'
+import { buildOwnersSql } from '@/lists/query/latest-records'
 import { getVisitRecordKind } from '@/visits/kind'
 import { routineVisitKinds } from './members/visits'
 

@@ -1,5 +1,5 @@
 import { oneOf, required, type ValidationRules } from '@/forms/checks'
-import { pressureRules } from '@/forms/measured/blood-pressure'
+import { pressureRules } from '@/forms/measurements/blood-pressure'
 import type { Form } from '@/forms/types'
 import {
   COMMON_VISIT_RULES,

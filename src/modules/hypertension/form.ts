@@ -2,10 +2,10 @@
 import { watch } from 'vue'
 import { isRightIdCardLength } from '@/common/id-card'
 import { toText } from '@/common/values'
-import { pressureField } from '@/forms/measured/blood-pressure'
-import { createBodyMassIndexHandler } from '@/forms/measured/body-mass'
+import { pressureField } from '@/forms/measurements/blood-pressure'
+import { createBodyMassIndexHandler } from '@/forms/measurements/body-mass'
 import type { Form, FormCondition, FormDefinition } from '@/forms/types'
-import { clearFieldsWhile, withUndo } from '@/forms/way-back'
+import { clearFieldsWhile, withUndo } from '@/forms/undo'
 import type { blankHypertensionVisit } from '@/records/hypertension'
 import { classifyByPressure, isElderly, updateVisitClass } from '@/visits/form/classes'
 import {

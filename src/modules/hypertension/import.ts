@@ -4,7 +4,7 @@ import {
   mapCodedValue,
   mapShownKey,
   mapToSameKeys,
-} from '@/visits/history-import/place'
+} from '@/visits/history-import/mapping'
 
 /** Maps the values that all kinds of visits share to the keys of hypertension visits. */
 export const hypertensionImport: ImportMapping = {

@@ -6,7 +6,7 @@ import {
 } from '@/records/hypertension'
 import { DmToHbp } from '@/visits/conversions'
 import type { VisitKind } from '@/visits/kind'
-import { saveBodyMeasurements } from '@/visits/last-signs'
+import { saveBodyMeasurements } from '@/visits/recent-measurements'
 import { getHeightVisitRules } from './checks'
 import { getFollowupClass, hypertensionForm } from './form'
 

@@ -16,7 +16,7 @@ export const hypertension = {
   menus: { followUps: { type: '2', name: '高血压列表' } },
   way: {
     key: 'hypertension-followup',
-    find: async () => (await import('@/visits/way')).visitRoute,
+    find: async () => (await import('@/visits/detail-route')).visitRoute,
   },
   imports: async () => (await import('./import')).hypertensionImport,
   upload: async () => (await import('./upload')).hypertensionUpload,

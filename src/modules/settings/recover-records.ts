@@ -1,10 +1,10 @@
 /** Recovers records from the journal, at the doctor's request or because some were missing at the start. */
 
 import { errorText } from '@/common/errors'
-import { withLoadingMask } from '@/common/waiting'
+import { withLoadingMask } from '@/common/loading-mask'
 import { findBusinessTable } from '@/database/business-tables'
 import { findStoredList, getRecoverablePreview, getRecoveryGap, restoreFromLogs } from '@/database/recovery'
-import { runLongTask } from '@/guards/at-work'
+import { runLongTask } from '@/guards/app-busy'
 import { platform } from '@/platform'
 
 const JOURNAL_DAYS = 30

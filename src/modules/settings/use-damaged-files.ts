@@ -5,7 +5,7 @@ import {
   deleteDamagedDatabase,
   exportDamagedDatabase,
   listDamagedDatabases,
-} from '@/database/health/set-aside'
+} from '@/database/health/damaged-databases'
 import { type FileEntry, platform } from '@/platform'
 
 async function offerFileActions({ name, size }: FileEntry): Promise<void> {

@@ -2,13 +2,13 @@
 
 import { reactive } from 'vue'
 import { errorText } from '@/common/errors'
-import { withLoadingMask } from '@/common/waiting'
+import { withLoadingMask } from '@/common/loading-mask'
 import {
   countRestorableDeletedRowsByTable,
   countRestoreIdentityConflictsByTable,
   restoreDeletedRowsWithProgress,
 } from '@/database/upkeep/restore'
-import { runLongTask } from '@/guards/at-work'
+import { runLongTask } from '@/guards/app-busy'
 import { platform } from '@/platform'
 
 const formatCount = (label: string, count: number) => `· ${label}：${count} 条`

@@ -2,7 +2,7 @@
 
 import { computed, ref } from 'vue'
 import { errorText } from '@/common/errors'
-import { withLoadingMask } from '@/common/waiting'
+import { withLoadingMask } from '@/common/loading-mask'
 import { platform } from '@/platform'
 import {
   collectActiveProfileDuplicateGroups,

@@ -2,7 +2,7 @@
 import { type Ref, reactive, ref } from 'vue'
 import { errorText } from '@/common/errors'
 import { getLoginInfo } from '@/config/cache'
-import { runLongTask } from '@/guards/at-work'
+import { runLongTask } from '@/guards/app-busy'
 import { platform } from '@/platform'
 import { uploadRecords } from '@/upload/upload'
 import {

@@ -1,5 +1,5 @@
 import { required, type ValidationRules } from '@/forms/checks'
-import { optionalPressureRules, WIDE_PRESSURE_MAXIMUMS } from '@/forms/measured/blood-pressure'
+import { optionalPressureRules, WIDE_PRESSURE_MAXIMUMS } from '@/forms/measurements/blood-pressure'
 
 /** Findings are optional, but a blood pressure must be plausible. */
 export const specialArchiveRules: ValidationRules = {

@@ -10,7 +10,7 @@ import type { OpenedRecord } from '@/forms/use-open-record'
 import type { ResidentIdentity } from '@/forms/use-resident-change'
 import type { PageQuery } from '@/platform'
 import { recordKinds } from '@/records/kinds'
-import { UserFacingError } from '@/records/refusal'
+import { UserFacingError } from '@/records/user-facing-errors'
 import { useAppStore } from '@/store/app'
 import type { SpecialArchiveForm } from './form'
 

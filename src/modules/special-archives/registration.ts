@@ -15,7 +15,7 @@ export const hypertensionArchive = {
   menus: { followUps: { type: '4', name: '高血压专档' } },
   way: {
     key: 'hypertension-archive',
-    find: async () => (await import('./way')).specialArchiveRoute,
+    find: async () => (await import('./detail-route')).specialArchiveRoute,
   },
   upload: async () => (await import('./upload')).hypertensionArchiveUpload,
   amongAll: { value: 4, turn: 2, title: '高血压档案' },
@@ -35,7 +35,7 @@ export const diabetesArchive = {
   menus: { followUps: { type: '5', name: '糖尿病专档' } },
   way: {
     key: 'diabetes-archive',
-    find: async () => (await import('./way')).specialArchiveRoute,
+    find: async () => (await import('./detail-route')).specialArchiveRoute,
   },
   upload: async () => (await import('./upload')).diabetesArchiveUpload,
   amongAll: { value: 5, turn: 4, title: '糖尿病档案' },
@@ -51,7 +51,7 @@ export const copdArchive = {
   showList: async () => (await import('./list')).copdArchiveList,
   menu: 'followUps',
   menus: { followUps: { type: '10', name: '慢阻肺专档' } },
-  way: { key: 'copd-archive', find: async () => (await import('./way')).specialArchiveRoute },
+  way: { key: 'copd-archive', find: async () => (await import('./detail-route')).specialArchiveRoute },
   upload: async () => (await import('./upload')).copdArchiveUpload,
   amongAll: { value: 7, turn: 7 },
 } as const satisfies RecordKind

@@ -7,8 +7,8 @@ import {
   wasSpecialArchiveSent,
 } from '@/database/special-archives'
 import { recordKinds } from '@/records/kinds'
-import { UserFacingError } from '@/records/refusal'
 import { mergeEdit, type RecordEdit, type SavedRecord } from '@/records/store-record'
+import { UserFacingError } from '@/records/user-facing-errors'
 import type { SpecialArchiveForm } from './form'
 
 /**

@@ -3,7 +3,7 @@ import { hasAnyValue, isRecord, toRecords } from '@/common/values'
 import { getSignBookData } from '@/config/cache'
 import { createEmptyTexts, createZeros } from '@/records/blank'
 import { blankRegionalCopdArchive } from '@/records/copd'
-import { parseRecord, type StoredRecord } from '@/records/stored'
+import { parseRecord, type StoredRecord } from '@/records/stored-record'
 import { getResidentKey } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 

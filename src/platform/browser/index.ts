@@ -1,4 +1,4 @@
-import { createEventEmitter } from '../events'
+import { createEventEmitter } from '../event-emitter'
 import { createFeedback } from '../feedback'
 import { installPlatform } from '../index'
 import { createBluetooth } from './bluetooth'

@@ -1,6 +1,6 @@
 /** Provides information about device and version, and reports when the application is shown or hidden. */
 import { version, versionCode } from '../../../package.json'
-import { createEventEmitter } from '../events'
+import { createEventEmitter } from '../event-emitter'
 import type { RuntimeService, ScriptMemory, StorageService, SystemInfo } from '../index'
 import { keepAwake, renewWakeLock } from './keep-awake'
 

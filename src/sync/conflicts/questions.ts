@@ -1,6 +1,6 @@
 /** Builds the questions about households. Each choice names the members that it would remove. */
 import { resolveFamilyMemberMissingNames } from '@/records/household'
-import { parseRecord } from '@/records/stored'
+import { parseRecord } from '@/records/stored-record'
 import type { DuplicateHouseholdConflict, StoredHouseholdRow } from '../merge/duplicates'
 import { countMembers } from '../merge/households'
 import type { MemberShrinkConflict } from '../merge/types'

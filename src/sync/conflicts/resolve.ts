@@ -1,6 +1,6 @@
 /** Asks the doctor about households after a download, and carries out the decisions. */
 import { $toast } from '@/common/toast'
-import { parseRecord } from '@/records/stored'
+import { parseRecord } from '@/records/stored-record'
 import type { DuplicateHouseholdConflict } from '../merge/duplicates'
 import type { MemberShrinkConflict } from '../merge/types'
 import {

@@ -11,7 +11,7 @@ import { buildResidentCondition, buildResidentsCondition } from '@/database/resi
 import type { ColumnOf } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
-import { SERVER_GRID_SQL } from '../merge/seen'
+import { SERVER_GRID_SQL } from '../merge/seen-records'
 import type { DownloadKind } from './kinds'
 import type { ServerRecord, ToRow } from './to-rows'
 

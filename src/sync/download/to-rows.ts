@@ -4,8 +4,8 @@ import { isBlank } from '@/common/values'
 import type { BusinessTableName } from '@/database/business-tables'
 import { buildFamilySignMembersText, resolveFamilyContractLatestTermEndTimestamp } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
-import { withCurrentNames } from '@/records/people'
-import { getServerId } from '@/records/stored'
+import { withCurrentNames } from '@/records/resident-names'
+import { getServerId } from '@/records/stored-record'
 import type { ServerRow } from '../merge/types'
 
 export type ServerRecord = Readonly<Record<string, unknown>>

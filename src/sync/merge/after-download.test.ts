@@ -4,7 +4,7 @@ import { addModel, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { installTestPlatform } from '@/platform/testing'
 import { prepareSyncDedupe } from './duplicates'
-import { revertSyncedOrphansToNotUploaded } from './orphans'
+import { revertSyncedOrphansToNotUploaded } from './missing-rows'
 
 const { followUp, familyFile, profile } = businessTables
 const uploaded = { uploadStatus: '已上传' }

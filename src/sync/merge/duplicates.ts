@@ -3,7 +3,7 @@
  * keep.
  */
 import { normalizeIdNumber } from '@/common/id-card'
-import { getLatestKnownTime } from '@/common/row-id'
+import { getLatestKnownTime } from '@/common/row-ids'
 import { isBlank } from '@/common/values'
 import { buildNotEmptyCondition } from '@/database/business-tables'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -11,12 +11,12 @@ import { updateRowsWithoutJournal } from '@/database/unjournaled'
 import { buildRevertedRowCondition, buildUnsentCondition, REVERT_MARK_COLUMN } from '@/database/unsent'
 import { buildDuplicateRanking, deleteDuplicates } from '@/database/upkeep/duplicates'
 import { runInTransaction } from '@/database/write-queue'
-import { parseRecord } from '@/records/stored'
+import { parseRecord } from '@/records/stored-record'
 import { isSameValue } from '@/records/versions'
 import { toColumns } from '../download/to-rows'
 import { deepEqual } from './compare'
 import { getMembersKey, mergeHouseholds } from './households'
-import type { IsDeletedOnServer } from './seen'
+import type { IsDeletedOnServer } from './seen-records'
 import type { SyncedTable } from './types'
 
 export interface StoredHouseholdRow {

@@ -1,9 +1,9 @@
 /** Merges households without silently removing a member. */
 import { toRecords } from '@/common/values'
 import { ensureSingleHead, findMissingMembers } from '@/records/household'
-import { mergeRecords } from '@/records/join'
-import { withCurrentNames } from '@/records/people'
-import type { StoredRecord } from '@/records/stored'
+import { mergeRecords } from '@/records/merge'
+import { withCurrentNames } from '@/records/resident-names'
+import type { StoredRecord } from '@/records/stored-record'
 
 /** Returns -1 if the household has no member list. */
 export const countMembers = ({ familyMemberList }: StoredRecord): number =>

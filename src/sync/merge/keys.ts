@@ -5,7 +5,7 @@ import { normalizeIdNumber } from '@/common/id-card'
 import { normalizeName } from '@/common/text'
 import { isBlank } from '@/common/values'
 import { haveNoCommonMember } from '@/records/household'
-import { parseRecord } from '@/records/stored'
+import { parseRecord } from '@/records/stored-record'
 import type { SyncedTable } from './types'
 
 type ColumnValues = Readonly<Record<string, unknown>>

@@ -5,14 +5,14 @@ import { prepareDatabase } from '@/database/ready'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { parseExactJson } from '@/platform/exact-json'
 import { installTestPlatform } from '@/platform/testing'
-import { saveCorrectedName } from '@/records/people'
-import type { StoredRecord } from '@/records/stored'
+import { saveCorrectedName } from '@/records/resident-names'
+import type { StoredRecord } from '@/records/stored-record'
 import { type DownloadKind, downloadKinds } from '../download/kinds'
 import { toColumns } from '../download/to-rows'
-import { saveUploadAttempts } from '../unanswered'
+import { saveUploadAttempts } from '../upload-attempts'
 import { prepareSyncDedupe } from './duplicates'
 import { mergeSyncRows } from './merge-rows'
-import { trackSeenRecords } from './seen'
+import { trackSeenRecords } from './seen-records'
 
 type Table = DownloadKind['entry']['table']
 

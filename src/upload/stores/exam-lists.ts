@@ -1,15 +1,9 @@
 /** The stored lists of urine tests and ECG records. Entries stay there after the server has accepted them. */
 import { isBlank, toText } from '@/common/values'
-import {
-  type ExamEntry,
-  type ExamListKey,
-  getExamRecord,
-  readExams,
-  updateExams,
-} from '@/database/exam-entries'
+import { type ExamEntry, type ExamListKey, getExamRecord, readExams, updateExams } from '@/database/exams'
 import { readExamPicture } from '@/records/exam-pictures'
 import { deepEqual } from '@/sync/merge/compare'
-import { extractUploadFailMsg, isFailItem } from '../answers/results'
+import { extractUploadFailMsg, isFailItem } from '../results/results'
 import type { RecordStore, UploadRow } from '../types'
 
 export function createExamStore(key: ExamListKey): RecordStore {

@@ -3,9 +3,9 @@ import { model } from '@/database/schema'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import type { RecordStore } from '../types'
 import { createExamStore } from './exam-lists'
-import { createSpecialArchiveStore } from './list-in-storage'
-import { createFormTableStore } from './table-rows'
-import { createPlainTableStore } from './whole-rows'
+import { createFormTableStore } from './form-table'
+import { createPlainTableStore } from './plain-table'
+import { createSpecialArchiveStore } from './special-archives'
 
 export function getRecordStore(name: RecordKindName): RecordStore {
   const { table, storedAs, examsIn, type }: RecordKind = recordKinds[name]

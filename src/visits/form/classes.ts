@@ -2,7 +2,7 @@
 import { getAnalysisIdCard } from '@/common/id-card'
 import { isSettingOn } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
-import { fillDerivedValues } from '@/forms/natures'
+import { fillDerivedValues } from '@/forms/carry-over'
 import type { Form, FormRecord } from '@/forms/types'
 import { isAtLeast, isAtMost } from './checks'
 import { isClassDerived, SATISFACTORY_CLASS, UNSATISFACTORY_CLASS } from './codes'

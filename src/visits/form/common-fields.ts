@@ -1,7 +1,7 @@
 /** Form fields that the visits for all chronic diseases share. */
 import { toText } from '@/common/values'
 import type { Card, Field, FieldHandler, FormCondition, SingleChoiceField } from '@/forms/types'
-import { clearFieldsWhile, combineHandlers, withUndo } from '@/forms/way-back'
+import { clearFieldsWhile, combineHandlers, withUndo } from '@/forms/undo'
 import type { classifyByGlucose } from './classes'
 import {
   CARE_ENDED_CODE,

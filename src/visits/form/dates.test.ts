@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
+import { updateDerivedValues } from '@/forms/carry-over'
 import { omitInapplicableValues } from '@/forms/conditions'
-import { updateDerivedValues } from '@/forms/natures'
 import { type Field, type FormRecord, findField } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { nextVisitFields, visitFields } from './common-fields'

@@ -4,7 +4,7 @@ import { addMonths, parseDay, today } from '@/common/dates'
 import { toText } from '@/common/values'
 import { isSettingOn } from '@/config/settings'
 import type { FieldHandler, Form, FormRecord } from '@/forms/types'
-import { combineHandlers, withUndo } from '@/forms/way-back'
+import { combineHandlers, withUndo } from '@/forms/undo'
 import { platform } from '@/platform'
 import { UNSATISFACTORY_CLASS, wasResidentMet } from './codes'
 

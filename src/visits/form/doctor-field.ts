@@ -1,4 +1,4 @@
-import { getDoctorOptions } from '@/dictionary/dict-data'
+import { getDoctorOptions } from '@/dictionary/dictionary-options'
 import type { SelectField } from '@/forms/types'
 
 /** The record also stores the doctor's name, for doctors who are no longer on the list. */

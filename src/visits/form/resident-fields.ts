@@ -5,8 +5,8 @@ import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
+import { normalizeAndCheckIdNumber } from '@/widgets/id-number-owner'
 import { identifyResident, type Resident } from '@/widgets/residents'
-import { normalizeAndCheckIdNumber } from '@/widgets/whose-number'
 
 const ARCHIVE_PAGE = recordKinds.profile.page
 

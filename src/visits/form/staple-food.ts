@@ -1,4 +1,4 @@
-import { autoUpdateValue } from '@/forms/follow-value'
+import { autoUpdateValue } from '@/forms/auto-update-value'
 import type { Form } from '@/forms/types'
 
 /**

@@ -2,15 +2,15 @@
 import { safeDeepClone } from '@/common/clone'
 import { parseDay, today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
-import { type CarriedOverValues, findDateKey, getEnteredValues, getValueNature } from '@/forms/natures'
+import { type CarriedOverValues, findDateKey, getEnteredValues, getValueNature } from '@/forms/carry-over'
 import { type Field, type Form, type FormDefinition, type FormRecord, keysOf } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { getMissedVisitKeys } from '../form/codes'
-import { copyListRows } from '../form/medication/copied-rows'
+import { copyListRows } from '../form/copy-list-rows'
+import { convertValue, getShownKeys } from './convert-values'
 import type { ImportField } from './fields'
-import type { ImportMapping } from './place'
+import type { ImportMapping } from './mapping'
 import { previewValues } from './preview'
-import { convertValue, getShownKeys } from './transfer'
 
 /** Values of a field that are only imported together. */
 interface ValueGroup {

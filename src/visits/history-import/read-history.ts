@@ -7,8 +7,8 @@ import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { buildDueVisitCondition } from '@/database/unsent'
 import type { FormRecord } from '@/forms/types'
-import { withLocalKeys } from '@/records/server-names'
-import { parseRecord } from '@/records/stored'
+import { withLocalKeys } from '@/records/server-keys'
+import { parseRecord } from '@/records/stored-record'
 import { getVisitRecordKind, type VisitKindName, type VisitTable, visitKindNames } from '../kind'
 
 export interface HistoryRecord {

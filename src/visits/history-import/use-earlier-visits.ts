@@ -1,10 +1,15 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 import { isSettingOn } from '@/config/settings'
-import { type CarriedOverValues, carryOver, isDateWithoutFinding, updateDerivedValues } from '@/forms/natures'
+import {
+  type CarriedOverValues,
+  carryOver,
+  isDateWithoutFinding,
+  updateDerivedValues,
+} from '@/forms/carry-over'
 import type { Form } from '@/forms/types'
 import { isSameValue } from '@/records/versions'
 import { isClassDerived } from '../form/codes'
-import { loadImportMapping } from '../import-sources'
+import { loadImportMapping } from '../import-mappings'
 import { type VisitKind, type VisitKindName, visitKindNames } from '../kind'
 import {
   buildImportData,

@@ -1,12 +1,13 @@
 /** Handles the buttons in the rows of a visit list. */
+
+import { withLoadingMask } from '@/common/loading-mask'
 import { $toast } from '@/common/toast'
-import { withLoadingMask } from '@/common/waiting'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { describeMembership, HOUSEHOLD_HEAD_CONDITION } from '@/records/household'
 import { type RecordKind, recordKinds } from '@/records/kinds'
-import { parseRecord } from '@/records/stored'
+import { parseRecord } from '@/records/stored-record'
 import { askForOtherKind } from '../choose-other-kind'
 import { getVisitRecordKind, type VisitKindName } from '../kind'
 import type { VisitRow } from './read-visits'

@@ -2,8 +2,6 @@
 import dayjs from 'dayjs'
 import { getQuarterRange } from '@/common/dates'
 import type { BusinessTableName } from '@/database/business-tables'
-import type { FilterCondition } from '@/lists/query/condition'
-import type { DayRange } from '@/lists/types'
 import {
   combineFilters,
   createFilterOptions,
@@ -15,7 +13,9 @@ import {
   getTimeBounds,
   NO_FILTER,
   type OptionalFilter,
-} from '@/lists/usual-filters'
+} from '@/lists/common-filters'
+import type { FilterCondition } from '@/lists/query/condition'
+import type { DayRange } from '@/lists/types'
 
 const NO_RANGE: DayRange = []
 

@@ -1,7 +1,7 @@
 /** Runs the steps that follow a saved visit. If one fails, the others still run. */
 import { errorText } from '@/common/errors'
 import type { UserInfo } from '@/config/types'
-import { deleteFulfilledDueVisits } from '@/database/awaited-visits'
+import { deleteFulfilledDueVisits } from '@/database/due-visits'
 import { runInTransaction } from '@/database/write-queue'
 import type { Form } from '@/forms/types'
 import type { VisitKind } from '../kind'

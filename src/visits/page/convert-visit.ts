@@ -3,12 +3,12 @@ import { storedTimeToDay } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { toRecords, toText } from '@/common/values'
 import type { SetOptions } from '@/config/types'
-import { type CarriedOverValues, carryOver, getValueNature, mergeCarriedOver } from '@/forms/natures'
+import { type CarriedOverValues, carryOver, getValueNature, mergeCarriedOver } from '@/forms/carry-over'
 import type { FormRecord, Origins } from '@/forms/types'
 import type { PageQuery } from '@/platform'
-import { findCounterpart } from '@/records/join'
+import { findCounterpart } from '@/records/merge'
 import { mergeLists } from '@/records/store-record'
-import { parseRecord } from '@/records/stored'
+import { parseRecord } from '@/records/stored-record'
 import {
   getMissedVisitKeys,
   hasCareEnded,
@@ -16,8 +16,8 @@ import {
   REFERRAL_KEYS,
   wasResidentMet,
 } from '../form/codes'
-import { convertValues } from '../history-import/transfer'
-import { loadImportMapping } from '../import-sources'
+import { convertValues } from '../history-import/convert-values'
+import { loadImportMapping } from '../import-mappings'
 import { getVisitRecordKind, type VisitKind, type VisitKindName } from '../kind'
 import { findVisitsOf } from '../stored-visits'
 

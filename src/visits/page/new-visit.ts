@@ -2,14 +2,14 @@
 import { today } from '@/common/dates'
 import { toText } from '@/common/values'
 import type { SetOptions, SignBookData, UserInfo } from '@/config/types'
+import { type CarriedOverValues, carryOver, findUndatedKeys } from '@/forms/carry-over'
 import { getSettingByPath } from '@/forms/conditions'
-import { type CarriedOverValues, carryOver, findUndatedKeys } from '@/forms/natures'
 import { type FormRecord, findField } from '@/forms/types'
 import { createEmptyTexts } from '@/records/blank'
 import { getMissedVisitKeys, REFERRAL_KEYS, wasResidentMet } from '../form/codes'
+import { copyListRows } from '../form/copy-list-rows'
 import { getUsualNextDate } from '../form/dates'
-import { copyListRows } from '../form/medication/copied-rows'
-import { findDoctorName } from '../history-import/place'
+import { findDoctorName } from '../history-import/mapping'
 import type { VisitKind } from '../kind'
 
 export interface VisitContext {

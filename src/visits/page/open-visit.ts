@@ -11,12 +11,12 @@ import {
   getValueNature,
   isDayDependent,
   mergeCarriedOver,
-} from '@/forms/natures'
+} from '@/forms/carry-over'
 import type { FormRecord, Origins } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
-import { RecordDeletedError, UserFacingError } from '@/records/refusal'
-import { parseRecord } from '@/records/stored'
+import { parseRecord } from '@/records/stored-record'
+import { RecordDeletedError, UserFacingError } from '@/records/user-facing-errors'
 import { isTemporarilyLost, wasResidentMet } from '../form/codes'
 import { completeVisitDates } from '../form/dates'
 import { getVisitRecordKind, type VisitKind } from '../kind'

@@ -1,9 +1,9 @@
 /** Merges a second visit of the same kind, resident and day into the stored one. */
 import { isEmptyFor } from '@/common/emptiness'
 import { isSettingOn } from '@/config/settings'
+import { type CarriedOverValues, findDateKey, getEnteredValues, getValueNature } from '@/forms/carry-over'
 import { getMissingFields } from '@/forms/checks'
 import { getConditionKeys, getFieldConditions, omitInapplicableValues } from '@/forms/conditions'
-import { type CarriedOverValues, findDateKey, getEnteredValues, getValueNature } from '@/forms/natures'
 import { type Form, type FormRecord, findField, keysOf } from '@/forms/types'
 import { mergeLists } from '@/records/store-record'
 import { isSameValue } from '@/records/versions'

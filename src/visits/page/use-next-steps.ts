@@ -1,8 +1,8 @@
 /** Buttons that lead from an open visit to its special archive, to a visit of another kind, or to a new visit. */
 import type { Ref } from 'vue'
 import { errorText } from '@/common/errors'
+import { withLoadingMask } from '@/common/loading-mask'
 import { $toast } from '@/common/toast'
-import { withLoadingMask } from '@/common/waiting'
 import { REPLACES_SENT_ARCHIVE_MESSAGE } from '@/database/special-archives'
 import type { Form, FormRecord } from '@/forms/types'
 import { $goLevel2 } from '@/navigation/shortcuts'

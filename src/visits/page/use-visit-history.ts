@@ -2,7 +2,7 @@
 import { computed, nextTick, type Ref, ref, shallowRef, watch } from 'vue'
 import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
-import type { CarriedOverValues } from '@/forms/natures'
+import type { CarriedOverValues } from '@/forms/carry-over'
 import type { Form } from '@/forms/types'
 import { getVisitRecordKind, type VisitKind } from '../kind'
 import { findVisitById, readVisitDates, type VisitOption, visitToForm } from '../stored-visits'

@@ -5,8 +5,8 @@ import { isSameIdNumber } from '@/common/id-card'
 import { toRecords, toText } from '@/common/values'
 import { getLoginInfo } from '@/config/cache'
 import { type Archive, type HistoryEntry, hasDisease } from '@/records/archive'
-import { withLocalKeys } from '@/records/server-names'
-import { parseRecord, type StoredRecord } from '@/records/stored'
+import { withLocalKeys } from '@/records/server-keys'
+import { parseRecord, type StoredRecord } from '@/records/stored-record'
 
 /** The results of a check-up, with the resident's archive from the server. */
 export interface PulledCheckup extends StoredRecord {

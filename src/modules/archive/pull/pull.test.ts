@@ -8,7 +8,7 @@ import { installTestPlatform, type TestFeedback } from '@/platform/testing'
 import { useAppStore } from '@/store/app'
 import { fetchCheckups, type PulledCheckup } from './checkups'
 import { generateFromCheckups } from './generate'
-import { parsePulledRecords, savePulledRecord } from './resident-parts'
+import { parsePulledRecords, savePulledRecord } from './pulled-records'
 
 const certNumId = '33010619610914002X'
 const itemId = '1734567890123456789'

@@ -1,7 +1,7 @@
 import { toText } from '@/common/values'
 import { createOptions } from '@/dictionary/options/option'
 import type { FieldHandler } from '@/forms/types'
-import { clearFieldsWhile, combineHandlers, withUndo } from '@/forms/way-back'
+import { clearFieldsWhile, combineHandlers, withUndo } from '@/forms/undo'
 import { type CheckupCard, type CheckupField, createTabCards } from '../cards'
 
 const sectionKey = 'healthEvaluation'

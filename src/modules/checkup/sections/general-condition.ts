@@ -1,6 +1,6 @@
-import { pressureField } from '@/forms/measured/blood-pressure'
-import { createBodyMassIndexHandler } from '@/forms/measured/body-mass'
-import { fillDerivedValues } from '@/forms/natures'
+import { fillDerivedValues } from '@/forms/carry-over'
+import { pressureField } from '@/forms/measurements/blood-pressure'
+import { createBodyMassIndexHandler } from '@/forms/measurements/body-mass'
 import type { Form } from '@/forms/types'
 import { type CheckupCard, createTabCards } from '../cards'
 

@@ -1,5 +1,5 @@
 import type { OptionListName } from '@/dictionary'
-import { clearFieldsWhile } from '@/forms/way-back'
+import { clearFieldsWhile } from '@/forms/undo'
 import { type CheckupCard, type CheckupField, createTabCards } from '../cards'
 
 const NEVER_CODE = '1'

@@ -2,7 +2,7 @@
 import type { FlatKey } from '@/common/flatten'
 import { toCodes } from '@/forms/conditions'
 import type { FormRecord } from '@/forms/types'
-import { clearFieldsWhile, combineHandlers } from '@/forms/way-back'
+import { clearFieldsWhile, combineHandlers } from '@/forms/undo'
 import type { Checkup } from '../record'
 
 const organKey = 'peData.peOrgan'

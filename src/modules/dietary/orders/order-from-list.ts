@@ -13,10 +13,10 @@ import {
   type OrderType,
   parseOrderIds,
 } from '../record'
-import { askToOrderAgain, filterUnansweredOrders } from './ask-again'
 import { findBoundDoctors, toPlatformDoctorId } from './doctors'
 import { getCartItems } from './payload'
 import { describePlacedOrder, placeOrders } from './place'
+import { askToOrderAgain, filterUnansweredOrders } from './unanswered-orders'
 
 const NOTHING_TO_ORDER_MESSAGE = '没有需要处理的记录 (可能已跳过已推送记录)'
 const ORDER_MESSAGES = {

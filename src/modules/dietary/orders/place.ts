@@ -4,8 +4,8 @@
  */
 import { UnansweredError } from '@/api/dietary-platform'
 import { errorText, translateError } from '@/common/errors'
+import { withLoadingMask } from '@/common/loading-mask'
 import { isRecord, toText } from '@/common/values'
-import { withLoadingMask } from '@/common/waiting'
 import { IN_LIST } from '@/database/batches'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'

@@ -1,5 +1,5 @@
 /** Packages combine several products. The platform sells some. Doctors can edit these or create custom ones. */
-import { generateLocalRowId } from '@/common/row-id'
+import { generateLocalRowId } from '@/common/row-ids'
 import { toText } from '@/common/values'
 import { type PackagePart, type Product, parseProductDescription } from './catalogue'
 

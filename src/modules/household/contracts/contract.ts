@@ -24,11 +24,11 @@ import {
   type Household,
   mapLinesToMembers,
 } from '@/records/household'
-import { findCounterpart } from '@/records/join'
-import { withCurrentNames } from '@/records/people'
+import { findCounterpart } from '@/records/merge'
+import { withCurrentNames } from '@/records/resident-names'
 import { omitTerminatedContracts } from '@/records/signing-states'
 import { mergeEdit } from '@/records/store-record'
-import type { StoredRecord } from '@/records/stored'
+import type { StoredRecord } from '@/records/stored-record'
 import type { MemberArchives } from '../members/archives'
 
 const toMidnight = (day: string) => day && `${day} 00:00:00`

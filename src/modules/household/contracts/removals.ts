@@ -10,7 +10,7 @@ import {
   isSamePerson,
   mapLinesToMembers,
 } from '@/records/household'
-import { findCounterpart } from '@/records/join'
+import { findCounterpart } from '@/records/merge'
 
 /**
  * A removed member with the former position, the remaining members, and the contracts before the removal. The position

@@ -4,7 +4,7 @@ import { IN_LIST } from '@/database/batches'
 import { sqlModel } from '@/database/connection'
 import { buildResidentsCondition } from '@/database/residents'
 import type { FamilyMember } from '@/records/household'
-import { parseRecord, type StoredRecord } from '@/records/stored'
+import { parseRecord, type StoredRecord } from '@/records/stored-record'
 
 export type ArchiveState = 'active' | 'deleted' | 'missing'
 

@@ -1,0 +1,15 @@
+import { platform } from '@/platform'
+import type { Session } from './connection/driver'
+import './events'
+import type { MeasurementTimes } from './measurement-times'
+import type { DeviceReading, MeasuredValues, ReadingType } from './types'
+
+export function emitReading<Type extends ReadingType>(
+  devType: Type,
+  { deviceId, name }: Session,
+  values: MeasuredValues[Type],
+  times: MeasurementTimes,
+): void {
+  const reading = { devType, deviceId, name, ...times, ...values }
+  platform.events.emit('getBleValue', { data: reading as DeviceReading })
+}

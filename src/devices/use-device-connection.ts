@@ -1,0 +1,32 @@
+import { computed, onScopeDispose, reactive, shallowRef } from 'vue'
+import { platform } from '@/platform'
+import { getTypeTitle, useBindList } from './bind-list'
+import { disconnectDevice, reconnectDevice } from './binding'
+import { devicesByType } from './supported-devices'
+import type { ConnectableType, DeviceConnection } from './types'
+
+export function useDeviceConnection(devType: ConnectableType): DeviceConnection {
+  const { driver, reconnector } = devicesByType[devType]
+  const getUiState = () => ({ ...driver.connectionState.getUI(), battery: driver.getState().battery })
+  const uiState = shallowRef(getUiState())
+  onScopeDispose(
+    platform.events.on(driver.connectionState.event, () => {
+      uiState.value = getUiState()
+    }),
+  )
+  const rows = useBindList()
+  const row = computed(() => rows.value.find((candidate) => candidate.devType === devType))
+  return reactive({
+    title: computed(() => row.value?.title || getTypeTitle(devType)),
+    bound: computed(() => Boolean(row.value?.bleMac)),
+    name: computed(() => row.value?.name ?? ''),
+    battery: computed(() => uiState.value.battery),
+    state: computed(() => uiState.value.state),
+    text: computed(() => uiState.value.text),
+    retryMode: computed(() => uiState.value.retryMode),
+    seek: () => reconnector.onReconnectRequest(),
+    reconnect: () => reconnectDevice(devType),
+    stop: () => reconnector.stopForcedRetry(),
+    disconnect: () => disconnectDevice(devType),
+  })
+}

@@ -1,0 +1,23 @@
+/** Stores the filters of each list until it is opened again. All lists share the selected grid. */
+import { platform } from '@/platform'
+import type { ChoiceStorageKey } from '@/store/remembered-choices'
+import type { Filters } from './types'
+
+const GRID_KEY = 'divisionId' satisfies ChoiceStorageKey
+
+const readGridFilter = (filters: Filters): Filters =>
+  GRID_KEY in filters ? { [GRID_KEY]: String(platform.storage.get(GRID_KEY) ?? '') } : {}
+
+export function loadCache<PageFilters extends Filters>(filters: PageFilters, key = ''): PageFilters {
+  const storedValue = platform.storage.get(key)
+  const storedFilters =
+    typeof storedValue === 'object' && storedValue !== null ? Object.entries(storedValue) : []
+  const validFilters = storedFilters.filter(([field, value]) => typeof value === typeof filters[field])
+  return { ...filters, ...Object.fromEntries(validFilters), ...readGridFilter(filters) }
+}
+
+export function saveCache({ divisionId: _grid, ...filters }: Filters, key = ''): void {
+  if (key) platform.storage.set(key, filters)
+}
+
+export const saveGrid = (code: string): void => platform.storage.set(GRID_KEY, code)

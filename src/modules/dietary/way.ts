@@ -1,7 +1,0 @@
-import type { DetailResolver } from '@/navigation/way-to-record'
-import { recordKinds } from '@/records/kinds'
-
-export const tcmDietaryRoute: DetailResolver = async ({ certNum }) => ({
-  url: recordKinds.dietary.page,
-  params: { mode: 'info', type: 'create', certNumId: certNum },
-})

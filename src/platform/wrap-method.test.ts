@@ -1,0 +1,24 @@
+import { expect, it } from 'vitest'
+import { type MethodWrapper, wrapMethod } from './wrap-method'
+
+it('calls the last wrapper first and each one once, until it is removed', () => {
+  const service: { say?: (text: string) => string; name: string } = {
+    name: 'a',
+    say(text) {
+      return `${this.name}:${text}`
+    },
+  }
+  const innerWrapper: MethodWrapper<(text: string) => string> = (say, text) => say(`(${text})`)
+  const outerWrapper: MethodWrapper<(text: string) => string> = (say, text) => say(`[${text}]`)
+  const completeService = service as Required<typeof service>
+  const removeInner = wrapMethod(completeService, 'say', innerWrapper)
+  wrapMethod(completeService, 'say', outerWrapper)
+  expect([wrapMethod(completeService, 'say', innerWrapper), completeService.say('x')]).toEqual([
+    undefined,
+    'a:([x])',
+  ])
+  removeInner?.()
+  expect(completeService.say('x')).toBe('a:[x]')
+  service.say = undefined
+  expect(wrapMethod(completeService, 'say', innerWrapper)).toBeUndefined()
+})

@@ -1,0 +1,213 @@
+/**
+ * Merges the local version of a record, which has unsent changes, with the server's version. Local values win, and
+ * missing ones come from the server. An earlier version that both sides had shows which side has changed a value, so
+ * that a deleted value counts as a change, too.
+ */
+import { isRecord, toRecords } from '@/common/values'
+import type { StoredRecord } from './stored-record'
+import { isSameValue } from './versions'
+
+/** Identifiers, times and counts that the server sets. */
+const SERVER_KEYS = new Set(
+  [
+    'id no versionNo visitId examNum medicineId followId contractorId houseNum infoNum barcodeNum empiId tenantId',
+    'createUser createDept createTime updateUser updateTime addFollowUpTimes',
+  ].flatMap((names) => names.split(' ')),
+)
+
+/** Each save of a household writes these marks into all its members and contracts, even if they are unchanged. */
+const EDIT_MARK_KEYS = ['infoModStat', 'modState', 'modStat']
+
+/** Identify a row without a server identifier, such as a drug by its name. */
+const NATURAL_KEYS = [
+  ...['signaTime', 'certNumId', 'residentName', 'drugName', 'drugNames', 'foodName', 'historyName'],
+  'familyMember',
+]
+/** Compared before all other keys, because a new contract can begin on the same day as a terminated one. */
+const SERVER_ID_KEYS = ['id', 'medicineId', 'no']
+/**
+ * A resident can sign several contracts. Until the server has numbered them, they differ only by the time of signing.
+ */
+const CONTRACT_ID_KEYS = [...SERVER_ID_KEYS, 'signaTime', 'infoNum']
+
+/** Server keys that identify the resident or household, and not the record itself. */
+const RESIDENT_KEYS = ['houseNum', 'infoNum', 'barcodeNum', 'empiId']
+
+/** Removes what the server has added to a record and to the rows in its lists, as if they had never been uploaded. */
+export const omitServerKeys = (record: StoredRecord): StoredRecord =>
+  Object.fromEntries(
+    Object.entries(record)
+      .filter(([key]) => !SERVER_KEYS.has(key) || RESIDENT_KEYS.includes(key))
+      .map(([key, value]) => [
+        key,
+        Array.isArray(value) && isRowList(value) ? toRecords(value).map(omitServerKeys) : value,
+      ]),
+  )
+
+const isEmpty = (value: unknown) => isSameValue(value, undefined)
+
+/** 0 counts as empty, because new rows have it as their identifier. */
+const isFilled = (value: unknown) => !isEmpty(value) && !isSameValue(value, 0)
+
+/** Creates a function that compares two rows by the first key for which both have a value. */
+const createKeyMatcher = (keys: readonly string[]) => (one: StoredRecord, other: StoredRecord) => {
+  const key = keys.find((name) => isFilled(one[name]) && isFilled(other[name]))
+  return key !== undefined && isSameValue(one[key], other[key])
+}
+
+const hasServerId = (row: StoredRecord) => SERVER_ID_KEYS.some((name) => isFilled(row[name]))
+
+/**
+ * Two doctors can sign contracts with a household on the same day. So a contract that the server has numbered isn't the
+ * same as one without a number if their doctors differ, unless an earlier version has the same doctor.
+ */
+function isFromOtherDoctor(
+  one: StoredRecord,
+  other: StoredRecord,
+  earlierVersions: readonly (StoredRecord | undefined)[],
+) {
+  if (hasServerId(one) === hasServerId(other) || isEmpty(other.contractDocId)) return false
+  const doctorIds = [one, ...earlierVersions]
+    .map((row) => row?.contractDocId)
+    .filter((doctorId) => !isEmpty(doctorId))
+  return doctorIds.length > 0 && !doctorIds.some((doctorId) => isSameValue(doctorId, other.contractDocId))
+}
+
+/**
+ * Pairs the rows of two lists that are the same drug, person or contract. `earlierPairs` maps `rows` to their earlier
+ * versions.
+ */
+function pairRows(
+  rows: readonly StoredRecord[],
+  otherRows: readonly StoredRecord[],
+  earlierPairs: readonly ReadonlyMap<StoredRecord, StoredRecord>[] = [],
+) {
+  const pairs = new Map<StoredRecord, StoredRecord>()
+  const unpairedRows = new Set(otherRows)
+  for (const isPair of [
+    isSameValue,
+    ...[SERVER_ID_KEYS, CONTRACT_ID_KEYS, NATURAL_KEYS].map(createKeyMatcher),
+  ]) {
+    for (const row of rows) {
+      const earlierVersions = earlierPairs.map((versions) => versions.get(row))
+      const isSameRow = (candidate: StoredRecord) =>
+        isPair(row, candidate) && !isFromOtherDoctor(row, candidate, earlierVersions)
+      const counterpart = pairs.has(row) ? undefined : [...unpairedRows].find(isSameRow)
+      if (counterpart && unpairedRows.delete(counterpart)) pairs.set(row, counterpart)
+    }
+  }
+  return pairs
+}
+
+/** Finds the same drug, person or contract in another list. */
+export const findCounterpart = <Row extends StoredRecord>(row: StoredRecord, rows: readonly Row[]) =>
+  pairRows([row], rows).get(row) as Row | undefined
+
+const omitMetadata = (row: StoredRecord): StoredRecord =>
+  Object.fromEntries(
+    Object.entries(row).filter(([key]) => !SERVER_KEYS.has(key) && !EDIT_MARK_KEYS.includes(key)),
+  )
+
+/** Archives have an entry for each disease, even if the doctor hasn't asked about it. */
+const isUnansweredDisease = ({ historyHave, value }: StoredRecord) => historyHave === '无' && isEmpty(value)
+
+const isUnchanged = (row: StoredRecord, earlier: StoredRecord | undefined) =>
+  !!earlier && isSameValue(omitMetadata(row), omitMetadata(earlier))
+
+function mergeRows(
+  localRows: readonly StoredRecord[],
+  serverRows: readonly StoredRecord[],
+  earlier: readonly (readonly StoredRecord[])[],
+): StoredRecord[] {
+  const earlierLocalPairs = earlier.map((rows) => pairRows(localRows, rows))
+  const serverRowByLocalRow = pairRows(localRows, serverRows, earlierLocalPairs)
+  const earlierServerPairs = earlier.map((rows) => pairRows(serverRows, rows))
+  const mergedRows = localRows.flatMap((row): StoredRecord[] => {
+    const earlierVersions = earlierLocalPairs.map((pairs) => pairs.get(row))
+    const serverRow = serverRowByLocalRow.get(row)
+    const wasNeverAnswered = [row, ...earlierVersions].every((one) => !one || isUnansweredDisease(one))
+    if (serverRow) return [wasNeverAnswered ? serverRow : mergeRecords(row, serverRow, earlierVersions)]
+    const wasDeletedOnServer = isUnchanged(row, earlierVersions[0])
+    return wasDeletedOnServer ? [] : [row]
+  })
+  const pairedServerRows = new Set(serverRowByLocalRow.values())
+  const addedRows = serverRows.filter((row) => {
+    const wasDeletedLocally = earlierServerPairs.some((pairs) => isUnchanged(row, pairs.get(row)))
+    return !pairedServerRows.has(row) && !wasDeletedLocally
+  })
+  return [...mergedRows, ...addedRows]
+}
+
+const isRowList = (value: unknown) => isEmpty(value) || (Array.isArray(value) && value.every(isRecord))
+
+function mergeValues(local: unknown, server: unknown, earlier: readonly unknown[]): unknown {
+  // Keeps the server's notation, so that the next download finds no difference.
+  if (isSameValue(local, server)) return server ?? local
+  if (isRowList(local) && isRowList(server)) {
+    if (earlier.length && earlier.every((value) => isSameValue(local, value))) return server
+    return mergeRows(toRecords(local), toRecords(server), earlier.map(toRecords<StoredRecord>))
+  }
+  if (earlier.some((value) => isSameValue(value, server))) return local
+  if (isSameValue(local, earlier[0])) return server
+  if (isRecord(local) && isRecord(server)) {
+    return mergeRecords(
+      local,
+      server,
+      earlier.map((value) => (isRecord(value) ? value : undefined)),
+    )
+  }
+  return isEmpty(local) ? server : local
+}
+
+/**
+ * Merges two versions of a record. The first version in `earlier` is the last one that both sides had, or undefined. The
+ * others may have been uploaded since, so a server value that equals theirs isn't a new change.
+ */
+export function mergeRecords(
+  local: StoredRecord,
+  server: StoredRecord,
+  earlier: readonly (StoredRecord | undefined)[] = [],
+): StoredRecord {
+  // `infoNum` in a contract is the number of the signer's archive, so it changes together with the signer.
+  const hasDifferentSigner = 'contractor' in local && !isSameValue(local.certNumId, server.certNumId)
+  const mergedEntries = Object.keys({ ...server, ...local }).map((key) => {
+    const isServerKey = SERVER_KEYS.has(key) && !(hasDifferentSigner && key === 'infoNum')
+    if (isServerKey) return [key, isEmpty(server[key]) ? local[key] : server[key]]
+    return [
+      key,
+      mergeValues(
+        local[key],
+        server[key],
+        earlier.map((version) => version?.[key]),
+      ),
+    ]
+  })
+  return Object.fromEntries(mergedEntries.filter(([, value]) => value !== undefined))
+}
+
+function mergeReplyValue(received: unknown, sent: unknown): unknown {
+  if (isEmpty(received)) return sent
+  if (isRecord(received) && isRecord(sent)) return withSentValues(received, sent)
+  if (!isRowList(received) || !isRowList(sent)) return received
+  const [receivedRows, sentRows] = [toRecords(received), toRecords(sent)]
+  const pairs = pairRows(sentRows, receivedRows)
+  // Compared by value below, because some servers return a row twice.
+  const pairedRows = [...pairs.values()]
+  return [
+    ...sentRows.map((row) => withSentValues(pairs.get(row) ?? {}, row)),
+    ...receivedRows.filter((row) => !pairedRows.some((other) => isSameValue(row, other))),
+  ]
+}
+
+/**
+ * Completes a server's reply with the sent values. Values, rows and identifiers that the reply leaves out haven't
+ * changed.
+ */
+export const withSentValues = (reply: StoredRecord, sent: StoredRecord): StoredRecord => ({
+  ...sent,
+  ...Object.fromEntries(
+    Object.entries(reply)
+      .filter(([key, value]) => isFilled(value) || !SERVER_KEYS.has(key) || !isFilled(sent[key]))
+      .map(([key, value]) => [key, mergeReplyValue(value, sent[key])]),
+  ),
+})

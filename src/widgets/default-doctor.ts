@@ -1,0 +1,12 @@
+import { toText } from '@/common/values'
+import { platform } from '@/platform'
+import { parseRecord } from '@/records/stored-record'
+import { useAppStore } from '@/store/app'
+import type { ChoiceStorageKey } from '@/store/remembered-choices'
+
+/** Returns the doctor last selected in `DeDoctorSelectPicker` under this key, or else the logged-in doctor. */
+export function getDefaultDoctor(storageKey: ChoiceStorageKey): { name: string; doctorNo: string } {
+  const lastChoice = parseRecord(platform.storage.get(storageKey))
+  const { name, doctorNo } = lastChoice ?? useAppStore().userInfo.doctorInfo ?? {}
+  return { name: toText(name), doctorNo: toText(doctorNo) }
+}
