@@ -41,7 +41,7 @@ const getItemsForClass = (code: string): ServiceItem[] =>
   })
 
 /** Returns a list of classes for each package that contains the service. */
-const getClassesWithItem = (number: string): string[][] =>
+const getPackageClassesForService = (number: string): string[][] =>
   getPackages()
     .filter((one) => getPackageItems(one).some(({ serNo }) => serNo === number))
     .map((one) => splitFamilySigningServiceNumbers(one.popClass))
@@ -86,7 +86,7 @@ export function resolveFamilySigningMemberPopClassAfterServiceConfirm(
   const classes = splitFamilySigningServiceNumbers(currentClasses).filter(
     (code) => code !== GENERAL_CLASS_CODE,
   )
-  const addedCodes = numbers.map(getClassesWithItem).flatMap(([first = [], ...others]) => {
+  const addedCodes = numbers.map(getPackageClassesForService).flatMap(([first = [], ...others]) => {
     const isAlreadyIncluded = [first, ...others].flat().some((code) => classes.includes(code))
     return isAlreadyIncluded ? [] : first.filter((code) => others.every((codes) => codes.includes(code)))
   })
@@ -116,7 +116,7 @@ export const groupServicesByPackage = (): ServiceGroup[] =>
 
 /** Returns one group for everybody and one for each class, or no group if the resident has no class. */
 export function groupServicesByClass(classes: unknown, selectedNumbers: readonly string[]): ServiceGroup[] {
-  const classesOfSelectedItems = selectedNumbers.flatMap(getClassesWithItem).flat()
+  const classesOfSelectedItems = selectedNumbers.flatMap(getPackageClassesForService).flat()
   const codes = [...new Set([...splitFamilySigningServiceNumbers(classes), ...classesOfSelectedItems])]
   if (!codes.length) return []
   return [GENERAL_CLASS_CODE, ...codes.filter((code) => code !== GENERAL_CLASS_CODE)]
@@ -131,8 +131,8 @@ export const isWholeGroupSelected = ({ items }: ServiceGroup, selectedNumbers: r
   items.length > 0 && items.every(({ serNo }) => selectedNumbers.includes(serNo))
 
 export function toggleGroup(group: ServiceGroup, selectedNumbers: readonly string[]): string[] {
-  const numbers = group.items.map(({ serNo }) => serNo)
+  const numbersInGroup = group.items.map(({ serNo }) => serNo)
   return isWholeGroupSelected(group, selectedNumbers)
-    ? selectedNumbers.filter((number) => !numbers.includes(number))
-    : [...new Set([...selectedNumbers, ...numbers])]
+    ? selectedNumbers.filter((number) => !numbersInGroup.includes(number))
+    : [...new Set([...selectedNumbers, ...numbersInGroup])]
 }

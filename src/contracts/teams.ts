@@ -25,7 +25,7 @@ export interface ContractDoctor {
   teamNo: string
 }
 
-const NO_TEAM_NAME = '未分组'
+const NO_TEAM_LABEL = '未分组'
 
 /** Lists each doctor once, with the first team that contains them. Doctors without a team come last. */
 export function getContractDoctors(): ContractDoctor[] {
@@ -36,14 +36,14 @@ export function getContractDoctors(): ContractDoctor[] {
       const key = String(doctorCode ?? '')
       if (!key || doctors.has(key)) continue
       const listedDoctor = listedDoctors.find((doctor) => String(doctor.doctorNo) === key)
-      const number = String(doctorNo || listedDoctor?.doctorNo || '')
-      doctors.set(key, { key, text: doctorName, doctorNo: number, teamName, teamNo: String(teamNo) })
+      const doctorNumber = String(doctorNo || listedDoctor?.doctorNo || '')
+      doctors.set(key, { key, text: doctorName, doctorNo: doctorNumber, teamName, teamNo: String(teamNo) })
     }
   }
   for (const { doctorNo, name } of listedDoctors) {
     const key = String(doctorNo ?? '')
     if (!key || doctors.has(key)) continue
-    doctors.set(key, { key, text: name ?? '', doctorNo: key, teamName: NO_TEAM_NAME, teamNo: '' })
+    doctors.set(key, { key, text: name ?? '', doctorNo: key, teamName: NO_TEAM_LABEL, teamNo: '' })
   }
   return [...doctors.values()]
 }
@@ -68,10 +68,10 @@ export function getDoctorsOfTeam(
 /** The corrected number stays until the teams are downloaded again. */
 export function saveTeamPhone(teamNo: unknown, mobile: string): void {
   if (!mobile || findDoctorTeam(teamNo)?.mobile === mobile) return
-  const data = getServiceData()
+  const serviceData = getServiceData()
   const isSameTeam = (team: DoctorTeam) => String(team.teamNo) === String(teamNo)
   setCachedConfig('serviceData', {
-    ...data,
+    ...serviceData,
     doctorTeamList: getDoctorTeams().map((team) => (isSameTeam(team) ? { ...team, mobile } : team)),
   })
 }

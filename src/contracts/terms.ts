@@ -27,9 +27,9 @@ export const contractEndField: DateField<'validTermYear'> = {
 
 /** Handles changes of the first day and the term. Also fills in a missing end date, which the doctor can't type. */
 export function createEndDateHandler(updateEndDate: FieldHandler): FieldHandler {
-  const updateWithUndo = withUndo([contractEndField.key], ['signaTime', 'validTerm'], updateEndDate)
+  const updateEndDateWithUndo = withUndo([contractEndField.key], ['signaTime', 'validTerm'], updateEndDate)
   return (form, value, before) => {
-    updateWithUndo(form, value, before)
+    updateEndDateWithUndo(form, value, before)
     if (!form.record[contractEndField.key]) updateEndDate(form, value)
   }
 }

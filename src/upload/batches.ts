@@ -1,6 +1,6 @@
 /** Limits for one request, so that photos arrive over a slow village connection before the timeout. */
 const MAX_BATCH_RECORDS = 50
-const MAX_JSON_LENGTH = 1_000_000
+const MAX_BATCH_JSON_LENGTH = 1_000_000
 
 /** Keeps the order. An item above the limit gets a batch of its own. */
 export function splitIntoBatches<Item>(
@@ -15,7 +15,7 @@ export function splitIntoBatches<Item>(
     if (
       lastBatch &&
       lastBatch.length < MAX_BATCH_RECORDS &&
-      batchJsonLength + itemJsonLength <= MAX_JSON_LENGTH
+      batchJsonLength + itemJsonLength <= MAX_BATCH_JSON_LENGTH
     ) {
       lastBatch.push(item)
       batchJsonLength += itemJsonLength

@@ -13,24 +13,24 @@ export interface FailedUpload extends FailedRecord {
 const STORAGE_KEY = 'failedUploads'
 
 /** Triggered on each change, because the storage isn't reactive. */
-export const failuresChange = shallowRef({})
+export const failuresTrigger = shallowRef({})
 
 const readStoredFailures = () => toRecords<FailedUpload>(platform.storage.get(STORAGE_KEY))
 
 function writeFailures(failures: readonly FailedUpload[]): void {
   platform.storage.set(STORAGE_KEY, failures)
-  triggerRef(failuresChange)
+  triggerRef(failuresTrigger)
 }
 
 /** Returns stored failures, and deletes those whose record was corrected, deleted or settled by a synchronisation. */
 export async function readFailedUploads(): Promise<FailedUpload[]> {
   const failures = readStoredFailures()
   const unresolvedFailures: FailedUpload[] = []
-  for (const name of new Set(failures.map(({ kind }) => kind))) {
-    const failuresOfKind = failures.filter(({ kind }) => kind === name)
+  for (const kindName of new Set(failures.map(({ kind }) => kind))) {
+    const failuresOfKind = failures.filter(({ kind }) => kind === kindName)
     const ids = failuresOfKind.map(({ id }) => id)
-    const entries = await getRecordStore(name).read(ids, await loadUploadKind(name))
-    const currentReasons = new Map(entries.map(({ row }) => [row.id, row.reason]))
+    const storedEntries = await getRecordStore(kindName).read(ids, await loadUploadKind(kindName))
+    const currentReasons = new Map(storedEntries.map(({ row }) => [row.id, row.reason]))
     const isUnresolved = ({ id, reason }: FailedUpload) =>
       currentReasons.has(id) && (reason === '' || !isBlank(currentReasons.get(id)))
     unresolvedFailures.push(...failuresOfKind.filter(isUnresolved))
@@ -44,12 +44,12 @@ export async function readFailedUploads(): Promise<FailedUpload[]> {
 export function saveFailures(
   kind: UploadKindName,
   ids: readonly RowId[],
-  failed: readonly FailedRecord[],
+  failedRecords: readonly FailedRecord[],
 ): void {
   const failuresBefore = readStoredFailures()
   const otherFailures = failuresBefore.filter((one) => one.kind !== kind || !ids.includes(one.id))
-  if (failed.length || otherFailures.length < failuresBefore.length) {
-    writeFailures([...otherFailures, ...failed.map((record) => ({ kind, ...record }))])
+  if (failedRecords.length || otherFailures.length < failuresBefore.length) {
+    writeFailures([...otherFailures, ...failedRecords.map((record) => ({ kind, ...record }))])
   }
 }
 

@@ -19,7 +19,7 @@ export const readResultByCode: UploadKind['readResult'] = (result) =>
  * Shared by check-ups and constitution records. Until the server assigns an identifier, they are sent with the one from
  * this device, so that the server recognises a repeated upload.
  */
-export const examinationParts = {
+export const examinationUploadParts = {
   beside: ({ inputter }) => ({ deviceId: '', ...(inputter && { uploadDoctor: inputter.inputterId }) }),
   keyOf: getResidentKey,
   keepsOrder: true,
@@ -43,7 +43,7 @@ function canReplace(storedValue: unknown, newValue: unknown): boolean {
 }
 
 /** Leaves out values that are empty or of a wrong type, so that they never overwrite stored ones. */
-export const pickNonEmpty = (
+export const pickUsableValues = (
   record: StoredRecord,
   fields: readonly string[],
   storedRecord: StoredRecord = {},
@@ -57,8 +57,8 @@ export const pickNonEmpty = (
 /** Takes over these fields from the server's version and, unless the record was refused, its inputter. */
 export const copyServerFields =
   (...fields: string[]): UploadKind['takeOver'] =>
-  (server, { form }, isRefused) =>
-    pickNonEmpty(server, isRefused ? fields : [...fields, 'inputter', 'inputterId'], form)
+  (serverRecord, { form }, isRefused) =>
+    pickUsableValues(serverRecord, isRefused ? fields : [...fields, 'inputter', 'inputterId'], form)
 
 /** Takes over what the server assigns to a routine visit, such as the identifiers of its drugs. */
 export const copyServerVisitFields = (drugsKey: string): UploadKind['takeOver'] =>
@@ -74,11 +74,14 @@ export function addRemovedDrugIds(
   earlierVisit: StoredRecord = {},
 ): StoredRecord {
   const currentIds = toRecords(visit[drugsKey]).map(({ medicineId }) => toText(medicineId))
-  const removedIds = toText(visit.removeMedicineRecordIds)
+  const removedIdsText = toText(visit.removeMedicineRecordIds)
   const newlyRemovedIds = toRecords(earlierVisit[drugsKey])
     .map(({ medicineId }) => toText(medicineId))
-    .filter((id) => id && !currentIds.includes(id) && !removedIds.split(',').includes(id))
-  return { ...visit, removeMedicineRecordIds: removedIds + newlyRemovedIds.map((id) => `${id},`).join('') }
+    .filter((id) => id && !currentIds.includes(id) && !removedIdsText.split(',').includes(id))
+  return {
+    ...visit,
+    removeMedicineRecordIds: removedIdsText + newlyRemovedIds.map((id) => `${id},`).join(''),
+  }
 }
 
 /**

@@ -78,7 +78,7 @@ async function saveAttempts(
 ): Promise<() => Promise<void>> {
   const { table }: RecordKind = recordKinds[name]
   if (!table || !businessTables[table].keepsServerData) return async () => {}
-  const server = toText(platform.storage.get('sysWebUrl'))
+  const serverAddress = toText(platform.storage.get('sysWebUrl'))
   const attempts = records.map(
     ({ id, row: { certNumId, followupDate, divisionId }, form }): UploadAttempt => {
       const sentValues = Object.entries({ certNumId, followupDate, ...form }).filter(
@@ -86,7 +86,7 @@ async function saveAttempts(
       )
       return {
         ...{ id: Number(id), kind: name, fields, sent: Object.fromEntries(sentValues) },
-        ...{ server, divisionId: toText(divisionId) },
+        ...{ server: serverAddress, divisionId: toText(divisionId) },
       }
     },
   )
@@ -104,7 +104,7 @@ export async function sendRecords(
   options: UploadOptions,
 ): Promise<TransferResult> {
   const { table }: RecordKind = recordKinds[name]
-  const releaseRows = async (sentRecords: readonly SentRecord[]) => {
+  const releaseFromDoubt = async (sentRecords: readonly SentRecord[]) => {
     const ids = sentRecords.map(({ id }) => Number(id))
     if (table) await releaseDoubtfulRows(table, ids)
   }
@@ -126,16 +126,19 @@ export async function sendRecords(
     const sentRecords = batch.map((one) => one.sent)
     const restoreAttempts = await saveAttempts(name, kind, sentRecords)
     const items = batch.map(({ item }) => item)
-    const reply = await uploadBatch(kind, items, options)
-    if (!Array.isArray(reply)) {
-      if (!mayHaveArrived(reply.why)) await restoreAttempts()
-      return { ...transfer, failure: reply }
+    const resultsOrFailure = await uploadBatch(kind, items, options)
+    if (!Array.isArray(resultsOrFailure)) {
+      if (!mayHaveArrived(resultsOrFailure.why)) await restoreAttempts()
+      return { ...transfer, failure: resultsOrFailure }
     }
-    const results = reply.map((result) => ({ ...result, data: withLocalKeys(name, getItemData(result)) }))
+    const results = resultsOrFailure.map((result) => ({
+      ...result,
+      data: withLocalKeys(name, getItemData(result)),
+    }))
     const { pairs, unmatched } = pairUploadResults(results, sentRecords, kind.keyOf, kind.keepsOrder)
     const clashingRows = await getRecordStore(name).write(kind, pairs)
     const clashingIds = new Set(clashingRows.map(({ row }) => row.id))
-    await releaseRows(
+    await releaseFromDoubt(
       pairs
         .filter((pair) => isOutcomeCertain(kind, pair))
         .flatMap((pair) => (clashingIds.has(pair.sent.id) ? [] : pair.sent)),

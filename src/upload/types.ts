@@ -67,7 +67,7 @@ export interface UploadOptions {
   /** Called with true when the server is asked about doubtful rows, and with false afterwards. */
   onAsking?: (isAsking: boolean) => void
   /** Called after each request with the number of records processed so far. */
-  onProgress?: (done: number) => void
+  onProgress?: (processedCount: number) => void
 }
 
 /** Defines how records of one kind are sent, and how the server's results are stored. */
@@ -94,7 +94,7 @@ export interface UploadKind {
   /** Normalizes a result. Returns an empty object if the result neither accepts nor refuses the record. */
   readResult?: (result: UploadResultItem) => UploadResultItem
   /** Returns what to store from the server's version. Missing and empty values leave the stored ones unchanged. */
-  takeOver: (server: StoredRecord, sent: Pick<SentRecord, 'form'>, isRefused: boolean) => StoredRecord
+  takeOver: (serverRecord: StoredRecord, sent: Pick<SentRecord, 'form'>, isRefused: boolean) => StoredRecord
   /** Returns the parts of an accepted record that the server has for certain; default: all. */
   confirmed?: (record: StoredRecord) => StoredRecord
   /** Columns that also receive the server's values, beside the one with the identifier. */

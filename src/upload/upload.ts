@@ -40,8 +40,11 @@ async function checkAndSend(name: UploadKindName, ids: readonly RowId[], options
   const entriesToSend = omitUploadedRows(storedEntries, findings, ids.length === 1)
   const { records, heldBackRows } = prepareRecords(kind, entriesToSend, findings)
   // A refusal's reason stays until the next result. All other reasons are outdated now.
-  const releasedRecords = records.filter(({ row }) => row.reason && row.uploadStatus !== '上传失败')
-  await store.setReasons([...heldBackRows, ...releasedRecords.map(({ row }) => ({ row, reason: '' }))])
+  const recordsWithOutdatedReason = records.filter(({ row }) => row.reason && row.uploadStatus !== '上传失败')
+  await store.setReasons([
+    ...heldBackRows,
+    ...recordsWithOutdatedReason.map(({ row }) => ({ row, reason: '' })),
+  ])
 
   const skippedCount = storedEntries.length - entriesToSend.length
   const mergedCount = findings.filter(({ why, found, reason }) => why === 'new' && found && !reason).length

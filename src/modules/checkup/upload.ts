@@ -2,7 +2,7 @@ import { uploadHealthDataOnce } from '@/api/endpoints'
 import { isBlank, isRecord } from '@/common/values'
 import { getServerId, parseRecord, type StoredRecord } from '@/records/stored-record'
 import { useAppStore } from '@/store/app'
-import { examinationParts } from '@/upload/kind-parts'
+import { examinationUploadParts } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 import { checkupSections, findDamagedSections, isBlankRow, withUniqueIds } from './record'
 
@@ -65,7 +65,7 @@ function toItem({ is_deleted: _, delete_time: __, log_data: ___, ...row }: Store
 }
 
 export const checkupUpload: UploadKind = {
-  ...examinationParts,
+  ...examinationUploadParts,
   send: uploadHealthDataOnce,
   list: 'pushDatas',
   isDamaged: (row) => findDamagedSections(row).length > 0,

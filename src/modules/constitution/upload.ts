@@ -2,7 +2,7 @@ import { uploadChineseMedicineDataOnce } from '@/api/endpoints'
 import { toRecords, toText } from '@/common/values'
 import { parseExactJson } from '@/platform/exact-json'
 import { getServerId, type StoredRecord } from '@/records/stored-record'
-import { examinationParts } from '@/upload/kind-parts'
+import { examinationUploadParts } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 /** The server expects the advice codes as a comma-separated text. */
@@ -17,7 +17,7 @@ const toItem = (row: StoredRecord): StoredRecord => ({
 })
 
 export const constitutionUpload: UploadKind = {
-  ...examinationParts,
+  ...examinationUploadParts,
   send: uploadChineseMedicineDataOnce,
   list: 'chineseMedicineList',
   isDamaged: ({ healthineseMedicineResultList: results }) =>

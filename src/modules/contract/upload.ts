@@ -1,6 +1,6 @@
 import { uploadAppUploadPerform } from '@/api/endpoints'
 import { getLoginInfo } from '@/config/cache'
-import { getResidentKey, pickNonEmpty } from '@/upload/kind-parts'
+import { getResidentKey, pickUsableValues } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 /** Uploads personal contracts. The results may lack the resident, but keep the order of the contracts. */
@@ -32,5 +32,5 @@ export const contractUpload: UploadKind = {
     ...(result.success === false && { code: '1' }),
   }),
   takeOver: (server, _sent, isRefused) =>
-    isRefused ? {} : pickNonEmpty(server, ['id', 'no', 'contractorId']),
+    isRefused ? {} : pickUsableValues(server, ['id', 'no', 'contractorId']),
 }

@@ -1,7 +1,7 @@
 import { uploadCopdScreening } from '@/api/endpoints'
 import { createEmptyTexts, createZeros } from '@/records/blank'
 import type { StoredRecord } from '@/records/stored-record'
-import { getResidentKey, pickNonEmpty, withRowIdentity } from '@/upload/kind-parts'
+import { getResidentKey, pickUsableValues, withRowIdentity } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 const SCREENING_KEYS = [
@@ -37,5 +37,5 @@ export const copdScreeningUpload: UploadKind = {
   // Results are matched by their position, because a resident can have several screenings.
   keepsOrder: true,
   ifUnanswered: 'send-again',
-  takeOver: (server) => pickNonEmpty(server, ['id', 'versionNo', 'inputter', 'inputterId']),
+  takeOver: (server) => pickUsableValues(server, ['id', 'versionNo', 'inputter', 'inputterId']),
 }

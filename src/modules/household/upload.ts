@@ -18,7 +18,7 @@ import type { SyncConflict } from '@/sync/conflicts/types'
 import { requeueHeadsWithoutHouseNumber } from '@/sync/house-numbers'
 import { countMembers } from '@/sync/merge/households'
 import type { LocalRow } from '@/sync/merge/types'
-import { pickNonEmpty } from '@/upload/kind-parts'
+import { pickUsableValues } from '@/upload/kind-parts'
 import { adaptUploadResult, extractUploadFailMsg, getItemData, isFailItem } from '@/upload/results/results'
 import type { MatchedResult, UploadKind, UploadOptions, UploadRow } from '@/upload/types'
 import { uploadRecords } from '@/upload/upload'
@@ -138,7 +138,7 @@ export const householdUpload: UploadKind = {
     // If the server returned fewer members, the local list stays until the doctor has decided in
     // `resolveMissingMembers`.
     const { familyMemberList, ...otherValues } = serverRecord
-    return pickNonEmpty(
+    return pickUsableValues(
       serverRecord,
       isRefused
         ? ['id']

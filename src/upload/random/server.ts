@@ -26,7 +26,7 @@ const IDENTITY_KEYS = ['id', 'certNumId', 'headCertNum', 'houseNum', 'followupDa
 const cloneJson = <Value>(value: Value) => parseExactJson(JSON.stringify(value)) as Value
 
 export function createServer(seed: string, kind: ServedKind, { happens, pick }: SeededRandom) {
-  const { list, page, latest, knownBy } = kind
+  const { list: listKey, page: pageListKey, latest: latestRecordKey, knownBy: identifyingKey } = kind
   const records = new Map<string, StoredRecord>()
   let uniqueNumber = 0
 
@@ -54,7 +54,10 @@ export function createServer(seed: string, kind: ServedKind, { happens, pick }: 
 
   const findRecord = (form: StoredRecord): StoredRecord | undefined =>
     records.get(String(form.itemId || form.id)) ??
-    [...records.values()].find((one) => knownBy && !isBlank(form[knownBy]) && one[knownBy] === form[knownBy])
+    [...records.values()].find(
+      (one) =>
+        identifyingKey && !isBlank(form[identifyingKey]) && one[identifyingKey] === form[identifyingKey],
+    )
 
   /** The server returns no photos, and ID numbers in lower case. */
   const toVisibleRecord = ({ photo, ...record }: StoredRecord): StoredRecord =>
@@ -86,7 +89,9 @@ export function createServer(seed: string, kind: ServedKind, { happens, pick }: 
       const respond = (data: unknown): HttpReply => ({ status: 200, data: cloneJson({ code: 200, data }) })
       if (url.includes('/app/down/'))
         return respond(
-          page ? { [page]: server.getVisibleRecords(), diabatesFollowUp: [] } : server.getVisibleRecords(),
+          pageListKey
+            ? { [pageListKey]: server.getVisibleRecords(), diabatesFollowUp: [] }
+            : server.getVisibleRecords(),
         )
       if (url.includes('suifang')) {
         const [certNumId] = (body as { certNumIds: string[] }).certNumIds
@@ -96,11 +101,13 @@ export function createServer(seed: string, kind: ServedKind, { happens, pick }: 
         const [latestRecord] = recordsOfResident.sort((one, other) =>
           String(other.followupDate).localeCompare(String(one.followupDate)),
         )
-        return respond(latestRecord && latest ? [{ code: 200, body: { [latest]: latestRecord } }] : [])
+        return respond(
+          latestRecord && latestRecordKey ? [{ code: 200, body: { [latestRecordKey]: latestRecord } }] : [],
+        )
       }
       if (!url.includes('/upload/')) return respond('')
       if (server.network === 'drops') throw new Error('request:fail')
-      const sentRecords = toRecords(isRecord(body) ? cloneJson(body[list]) : [])
+      const sentRecords = toRecords(isRecord(body) ? cloneJson(body[listKey]) : [])
       const results = sentRecords.map((form) => {
         const replacedRecord = findRecord(form)
         server.onReceive(form, replacedRecord)

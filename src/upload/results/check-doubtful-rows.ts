@@ -25,11 +25,11 @@ async function mergeServerRecord(
   { row: { id }, found }: ServerFinding,
 ): Promise<string | undefined> {
   if (!found) return undefined
-  const record = toServerRow(entry.table, found, type)
-  const rowsWithServerId = [{ id, itemId: record.itemId }]
+  const serverRow = toServerRow(entry.table, found, type)
+  const rowsWithServerId = [{ id, itemId: serverRow.itemId }]
   if (kind.onePerResident) await runInTransaction((tx) => releaseServerIds(tx, entry.table, rowsWithServerId))
   else if ((await findRowsWithSharedId(entry, type, rowsWithServerId)).length) return DOUBT_REASONS.another
-  await mergeRequestedRecords(entry, [{ record, rows: [{ id: Number(id) }] }])
+  await mergeRequestedRecords(entry, [{ record: serverRow, rows: [{ id: Number(id) }] }])
 }
 
 /** Whether the doctor has changed the row. Uploading an unchanged one could only overwrite a colleague's corrections. */
@@ -88,10 +88,10 @@ export async function checkDoubtfulRows(
       await mergeServerRecord(entry, kind, type, finding)
       finding.reason = undefined
     }
-  const settledFindings = findings.filter(({ reason }) => !reason)
+  const resolvedFindings = findings.filter(({ reason }) => !reason)
   await releaseDoubtfulRows(
     entry.table,
-    settledFindings.map(({ row }) => Number(row.id)),
+    resolvedFindings.map(({ row }) => Number(row.id)),
   )
   return findings
 }

@@ -54,28 +54,28 @@ export function summariseUpload(
   notes: readonly string[],
 ): UploadSummary {
   const { results, matchedResults, unmatchedCount, clashing, unsent, failure } = transfer
-  const withReason = (reason: string) => (sent: SentRecord) => ({ row: sent.row, reason })
+  const toRowWithReason = (reason: string) => (sent: SentRecord) => ({ row: sent.row, reason })
   const refusedResults = results.filter(isFailItem)
-  const handledRecords = new Set([...matchedResults.map(({ sent }) => sent), ...unsent])
-  const recordsWithoutResult = records.filter((sent) => !handledRecords.has(sent))
+  const matchedOrUnsentRecords = new Set([...matchedResults.map(({ sent }) => sent), ...unsent])
+  const recordsWithoutResult = records.filter((sent) => !matchedOrUnsentRecords.has(sent))
   // Unmatched results belong to some of these records.
   const missingResultCount = recordsWithoutResult.length - unmatchedCount
   const rowsWithoutResult = recordsWithoutResult.map(
-    withReason(missingResultCount > 0 ? messages.noResults : UNIDENTIFIED_RESULT_REASON),
+    toRowWithReason(missingResultCount > 0 ? messages.noResults : UNIDENTIFIED_RESULT_REASON),
   )
   const failuresForNotice = [
     ...heldBackRows,
     ...clashing,
     ...matchedResults
       .filter(({ result }) => isFailItem(result))
-      .map(({ result, sent }) => withReason(extractUploadFailMsg(result))(sent)),
+      .map(({ result, sent }) => toRowWithReason(extractUploadFailMsg(result))(sent)),
     ...rowsWithoutResult,
   ].map(toFailedRecord)
-  const unsentRecords = unsent.map(withReason(failure?.message ?? '')).map(toFailedRecord)
+  const unsentRecords = unsent.map(toRowWithReason(failure?.message ?? '')).map(toFailedRecord)
 
   const successCount = results.length - refusedResults.length - clashing.length
   const failureCount = heldBackRows.length + clashing.length + refusedResults.length + unsent.length
-  const reasons = [
+  const failureReasons = [
     ...[...heldBackRows, ...clashing].map(({ reason }) => reason),
     ...refusedResults.map(extractUploadFailMsg),
   ]
@@ -86,7 +86,7 @@ export function summariseUpload(
     missingResultCount > 0 && messages.missing(missingResultCount),
     failure && `${unsent.length}条没有上传：${failure.message}`,
     // A refused row may disappear from the open list, so the message contains the reasons.
-    buildUnmatchedFailMsgToastText([...new Set(reasons)]),
+    buildUnmatchedFailMsgToastText([...new Set(failureReasons)]),
   ]
   const writtenCount = matchedResults.filter(({ result }) => !isFailItem(result)).length - clashing.length
   return {

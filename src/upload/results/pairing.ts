@@ -89,14 +89,16 @@ export function pairUploadResults<Sent extends PairableRecord>(
   const getUnpairedResults = () =>
     indexedResults.filter(({ result, index }) => !recordsByResultIndex.has(index) && !isInconclusive(result))
 
-  function pairEach(find: (indexedResult: (typeof indexedResults)[number]) => Sent | undefined): void {
+  function pairRemainingResults(
+    findRecord: (indexedResult: (typeof indexedResults)[number]) => Sent | undefined,
+  ): void {
     for (const indexedResult of getUnpairedResults()) {
-      const sent = find(indexedResult)
+      const sent = findRecord(indexedResult)
       if (sent && unpairedRecords.delete(sent)) recordsByResultIndex.set(indexedResult.index, sent)
     }
   }
 
-  pairEach(({ serverRecord: { id }, key }) =>
+  pairRemainingResults(({ serverRecord: { id }, key }) =>
     isBlank(id)
       ? undefined
       : [...unpairedRecords].find(
@@ -107,7 +109,7 @@ export function pairUploadResults<Sent extends PairableRecord>(
   )
   // Accepted results come first, because they contain their record. A refusal may match several.
   for (const isRefused of [false, true]) {
-    pairEach(({ result, serverRecord, key, index }) => {
+    pairRemainingResults(({ result, serverRecord, key, index }) => {
       if (!key || isFailItem(result) !== isRefused) return undefined
       const recordsWithKey = findRecordsByKey(records, key)
       if (recordsWithKey.length < 2) return recordsWithKey[0]
@@ -117,22 +119,22 @@ export function pairUploadResults<Sent extends PairableRecord>(
   }
   // If results are missing, the remaining ones may be out of place.
   if (keepsOrder && results.length >= records.length)
-    pairEach(({ key, index }) => (key ? undefined : records[index]))
+    pairRemainingResults(({ key, index }) => (key ? undefined : records[index]))
 
   // If one refusal and one record remain, they belong together. If the refusal names another resident, only its reason
   // is used.
-  const [lastResult, ...otherResults] = getUnpairedResults()
-  const [lastRecord] = unpairedRecords
+  const [remainingResult, ...otherResults] = getUnpairedResults()
+  const [remainingRecord] = unpairedRecords
   if (
-    lastResult &&
-    lastRecord &&
+    remainingResult &&
+    remainingRecord &&
     !otherResults.length &&
     unpairedRecords.size === 1 &&
-    isFailItem(lastResult.result)
+    isFailItem(remainingResult.result)
   ) {
-    recordsByResultIndex.set(lastResult.index, lastRecord)
-    if (isOfOtherResident(lastResult.key, lastRecord)) {
-      lastResult.result = { code: '1', failMsg: extractUploadFailMsg(lastResult.result) }
+    recordsByResultIndex.set(remainingResult.index, remainingRecord)
+    if (isOfOtherResident(remainingResult.key, remainingRecord)) {
+      remainingResult.result = { code: '1', failMsg: extractUploadFailMsg(remainingResult.result) }
     }
   }
   return {

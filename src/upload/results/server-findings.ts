@@ -75,9 +75,9 @@ type GetLatestRecord = (kind: RecordKindName, name: string) => StoredRecord | un
 
 /** Resolves with undefined if the server refuses, as some do for unknown residents. */
 async function fetchLatestRecords(certNumId: unknown): Promise<GetLatestRecord | undefined> {
-  const onFailure = (why: string, failure: FailureReason) => {
+  const onFailure = (message: string, reason: FailureReason) => {
     // Other failures come from a busy server or a proxy, and say nothing about the resident.
-    if (failure !== 'refused') throw new Error(why)
+    if (reason !== 'refused') throw new Error(message)
   }
   const options = { silent: true, tell: onFailure, timeout: REPLY_TIMEOUT_MS }
   const reply = await pullSuifangData({ certNumIds: [certNumId] }, options)
@@ -121,43 +121,46 @@ function compareResidentGrid(
 const getLastServerVersion = ({ row, attempt }: DoubtfulRow): StoredRecord =>
   attempt?.sent ?? parseRecord(row.serverData) ?? {}
 
-const matchesUpload = (attempt: UploadAttempt | undefined, found: StoredRecord) =>
-  !attempt || (!isBlank(found.id) && matchesAttempt(attempt, found))
+const matchesUpload = (attempt: UploadAttempt | undefined, serverRecord: StoredRecord) =>
+  !attempt || (!isBlank(serverRecord.id) && matchesAttempt(attempt, serverRecord))
 
 function compareArchive(
   { why, row, attempt }: DoubtfulRow,
-  found: StoredRecord | undefined,
+  serverRecord: StoredRecord | undefined,
 ): ServerComparison {
   // The resident may have moved to a colleague, whose residents some servers hide.
-  if (!found) return why === 'missed' ? { reason: DOUBT_REASONS.missed } : {}
-  if (!matchesUpload(attempt, found)) return { reason: DOUBT_REASONS.another, found }
-  const [localName, serverName] = [row, found].map(({ residentName }) => normalizeName(residentName))
+  if (!serverRecord) return why === 'missed' ? { reason: DOUBT_REASONS.missed } : {}
+  if (!matchesUpload(attempt, serverRecord)) return { reason: DOUBT_REASONS.another, found: serverRecord }
+  const [localName, serverName] = [row, serverRecord].map(({ residentName }) => normalizeName(residentName))
   if (why === 'new' && localName && serverName && localName !== serverName) {
-    return { reason: `服务器上这个身份证号的档案是“${found.residentName}”，请核对姓名和身份证号`, found }
+    return {
+      reason: `服务器上这个身份证号的档案是“${serverRecord.residentName}”，请核对姓名和身份证号`,
+      found: serverRecord,
+    }
   }
-  return { found }
+  return { found: serverRecord }
 }
 
 /** Compares a visit with the resident's latest one, which may be another visit: the server returns no earlier ones. */
 function compareVisit(
   doubt: DoubtfulRow,
-  latest: StoredRecord | undefined,
+  latestVisit: StoredRecord | undefined,
   getLatest: GetLatestRecord,
 ): ServerComparison {
   const { why, row, attempt } = doubt
   // A matching identifier is certain, whatever the day.
-  if (latest?.id && String(latest.id) === toText(row.itemId)) return { found: latest }
+  if (latestVisit?.id && String(latestVisit.id) === toText(row.itemId)) return { found: latestVisit }
   if (why === 'renumbered') return { reason: DOUBT_REASONS.renumbered }
-  if (!latest)
+  if (!latestVisit)
     return why === 'missed' && !getLatest('profile', ARCHIVE_KEY) ? { reason: DOUBT_REASONS.missed } : {}
   const followupDate = getLastServerVersion(doubt).followupDate ?? row.followupDate
-  const [visitDay, latestDay] = [followupDate, latest.followupDate].map((value) =>
+  const [visitDay, latestDay] = [followupDate, latestVisit.followupDate].map((value) =>
     formatLocalSyncDateKey(value),
   )
   if (latestDay! < visitDay!) return {}
   if (why === 'missed') return compareResidentGrid(doubt, getLatest)
   if (latestDay! > visitDay!) return { reason: DOUBT_REASONS[why] }
-  return matchesUpload(attempt, latest) ? { found: latest } : { reason: DOUBT_REASONS.another }
+  return matchesUpload(attempt, latestVisit) ? { found: latestVisit } : { reason: DOUBT_REASONS.another }
 }
 
 /** Returns a finding for each doubtful row, and none for the others. */
@@ -168,11 +171,13 @@ export async function compareWithServer(
   ids: readonly RowId[],
   { onAsking }: UploadOptions,
 ): Promise<ServerFinding[]> {
-  const askFor = typeof kind.ifUnanswered === 'object' ? kind.ifUnanswered.askFor : undefined
+  const latestRecordKey = typeof kind.ifUnanswered === 'object' ? kind.ifUnanswered.askFor : undefined
   function compare(doubt: DoubtfulRow, getLatest: GetLatestRecord): ServerComparison {
-    if (!askFor) return compareResidentGrid(doubt, getLatest)
-    const found = getLatest(name, askFor)
-    return kind.onePerResident ? compareArchive(doubt, found) : compareVisit(doubt, found, getLatest)
+    if (!latestRecordKey) return compareResidentGrid(doubt, getLatest)
+    const latestRecord = getLatest(name, latestRecordKey)
+    return kind.onePerResident
+      ? compareArchive(doubt, latestRecord)
+      : compareVisit(doubt, latestRecord, getLatest)
   }
   /** One request per resident, who may have many doubtful visits. */
   const repliesByResident = new Map<string, ReturnType<typeof fetchLatestRecords>>()
@@ -187,9 +192,9 @@ export async function compareWithServer(
   let isServerReachable = true
   async function checkRow(doubt: DoubtfulRow): Promise<ServerComparison> {
     const { why, row } = doubt
-    // Without `askFor`, only the resident's archive can be requested. It can explain why a record is missing, but not
+    // Without `latestRecordKey`, only the resident's archive can be requested. It can explain why a record is missing, but not
     // why a household is.
-    const canRequest = askFor || (why === 'missed' && 'certNumId' in row)
+    const canRequest = latestRecordKey || (why === 'missed' && 'certNumId' in row)
     try {
       if (canRequest && isServerReachable) {
         const getLatest = await fetchOncePerResident(getLastServerVersion(doubt).certNumId ?? row.certNumId)
@@ -207,14 +212,14 @@ export async function compareWithServer(
   const doubtfulRows = await findDoubtfulRows(entry, kind, ids)
   if (doubtfulRows.length) onAsking?.(true)
   for await (const batch of inBatches(doubtfulRows, MAX_PARALLEL_REQUESTS)) {
-    const checks = batch.map(async (doubts) => {
+    const findingPromises = batch.map(async (doubts) => {
       const comparisons = await Promise.all(doubts.map(checkRow))
       const decisiveComparison =
         comparisons.find(({ found, reason }) => found && !reason) ?? comparisons.find(({ reason }) => reason)
       const { why, row } = doubts[0]!
       return { why, row, ...decisiveComparison }
     })
-    findings.push(...(await Promise.all(checks)))
+    findings.push(...(await Promise.all(findingPromises)))
   }
   onAsking?.(false)
   return findings

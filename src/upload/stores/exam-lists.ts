@@ -8,7 +8,7 @@ import type { RecordStore, UploadRow } from '../types'
 
 export function createExamStore(key: ExamListKey): RecordStore {
   const getExamNumber = ({ barcodeNum }: ExamEntry) => toText(barcodeNum)
-  const toRow = (entry: ExamEntry): UploadRow => ({
+  const toUploadRow = (entry: ExamEntry): UploadRow => ({
     ...entry,
     ...getExamRecord(key, entry),
     id: getExamNumber(entry),
@@ -27,7 +27,7 @@ export function createExamStore(key: ExamListKey): RecordStore {
       const entries = readExams(key).filter((entry) => ids.some((id) => String(id) === getExamNumber(entry)))
       return Promise.all(
         entries.map(async (entry) => {
-          const row = toRow(entry)
+          const row = toUploadRow(entry)
           const record = getExamRecord(key, entry)
           if (isBlank(record.pictPath)) return { row, form: record }
           // An unreadable picture holds back only its own record.
@@ -38,9 +38,9 @@ export function createExamStore(key: ExamListKey): RecordStore {
     },
 
     async setReasons(rows) {
-      const reasons = new Map(rows.map(({ row, reason }) => [String(row.id), reason]))
+      const reasonsById = new Map(rows.map(({ row, reason }) => [String(row.id), reason]))
       updateExams(key, (entry) => {
-        const reason = reasons.get(getExamNumber(entry))
+        const reason = reasonsById.get(getExamNumber(entry))
         return reason === undefined ? entry : { ...entry, reason }
       })
     },
@@ -54,7 +54,7 @@ export function createExamStore(key: ExamListKey): RecordStore {
         const matchedResult = resultsById.get(getExamNumber(entry))
         if (
           !matchedResult ||
-          !deepEqual({ ...matchedResult.sent.row, reason: '' }, { ...toRow(entry), reason: '' })
+          !deepEqual({ ...matchedResult.sent.row, reason: '' }, { ...toUploadRow(entry), reason: '' })
         )
           return entry
         const isRefused = isFailItem(matchedResult.result)

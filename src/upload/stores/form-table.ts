@@ -26,7 +26,7 @@ const DUE_VISIT_REASON = '还没有随访，填写并保存后才能上传'
 const SHARED_ID_REASON = '服务器把它与本机的另一条记录当作同一条，请核对并删除其中一条'
 
 /** Combines a row with the server's result. A row that was edited after it was sent keeps its edits and stays unsent. */
-function mergeResult(kind: UploadKind, row: UploadRow, { result, sent }: MatchedResult): UploadRow {
+function mergeResultIntoRow(kind: UploadKind, row: UploadRow, { result, sent }: MatchedResult): UploadRow {
   const isRefused = isFailItem(result)
   const isUnchanged = row.data === sent.row.data
   const serverValues = kind.takeOver(getItemData(result), sent, isRefused)
@@ -39,11 +39,11 @@ function mergeResult(kind: UploadKind, row: UploadRow, { result, sent }: Matched
   // Compares with both: if the doctor has removed an unconfirmed value meanwhile, only `serverRecord` still has it, and
   // so may the server.
   const isFullySent = isSameValue(mergedRecord, confirmedRecord) && isSameValue(mergedRecord, serverRecord)
-  const { id, data, serverData, reason, uploadStatus, ...columns } = row
+  const { id, data, serverData, reason, uploadStatus, ...otherColumns } = row
   return {
     id,
     ...Object.fromEntries(
-      Object.entries(columns).map(([column, storedValue]) => {
+      Object.entries(otherColumns).map(([column, storedValue]) => {
         const value = serverValues[column === 'itemId' ? 'id' : column]
         return [column, isBlank(value) ? (storedValue ?? '') : value]
       }),
@@ -78,8 +78,8 @@ export async function findRowsWithSharedId(
  * Returns the ID number of the latest archive, unless the row's own one was corrected here or the archives are about
  * different residents.
  */
-function getLatestIdNumber({ certNumId, data, serverData }: UploadRow, latest?: UploadRow): unknown {
-  const [localRecord, lastServerRecord, latestRecord] = [data, serverData ?? data, latest?.data].map(
+function getLatestIdNumber({ certNumId, data, serverData }: UploadRow, latestArchive?: UploadRow): unknown {
+  const [localRecord, lastServerRecord, latestRecord] = [data, serverData ?? data, latestArchive?.data].map(
     parseRecord,
   )
   const isCorrectedHere = !isSameIdNumber(localRecord?.certNumId, lastServerRecord?.certNumId)
@@ -113,11 +113,11 @@ export async function releaseServerIds(
 }
 
 /** Matches rows whose resident has a newer record on the server, which an upload would overwrite. */
-export const buildSupersededCondition = (table: string, row: string): string =>
+export const buildSupersededCondition = (table: string, rowAlias: string): string =>
   `EXISTS (
     SELECT 1 FROM ${table} AS newer
-    WHERE ${buildResidentCondition(`${row}.certNumId`, 'newer.certNumId')}
-      AND newer.lastTime > ${row}.lastTime AND ifnull(newer.itemId, '') != '' AND ${notDeletedCondition('newer')}
+    WHERE ${buildResidentCondition(`${rowAlias}.certNumId`, 'newer.certNumId')}
+      AND newer.lastTime > ${rowAlias}.lastTime AND ifnull(newer.itemId, '') != '' AND ${notDeletedCondition('newer')}
   )`
 
 export function createFormTableStore(entry: BusinessTable, type?: number): RecordStore {
@@ -134,18 +134,18 @@ export function createFormTableStore(entry: BusinessTable, type?: number): Recor
       `SELECT ${[...columns, 'reason', 'uploadStatus', 'data', 'serverData'].join()} FROM ${table} WHERE id ${IN_LIST}`,
       [[...resultsById.keys()]],
     )
-    const mergedRows = rows.map((row) => mergeResult(kind, row, resultsById.get(row.id)!))
+    const mergedRows = rows.map((row) => mergeResultIntoRow(kind, row, resultsById.get(row.id)!))
     const replacesEarlierRows = ({ id }: UploadRow) =>
       kind.onePerResident && !isFailItem(resultsById.get(id)!.result)
     const acceptedRows = mergedRows.filter((row) => replacesEarlierRows(row) && !isBlank(row.itemId))
     if (acceptedRows.length) await releaseServerIds(tx, table, acceptedRows)
     const rowsWithSharedId = new Set(await findRowsWithSharedId(entry, type, mergedRows, tx.sqlModel))
     // If two rows of one upload get the same identifier, the first one keeps it.
-    const usedIds = new Set<unknown>()
+    const usedServerIds = new Set<unknown>()
     for (const row of mergedRows) {
       const serverId = hasItemId ? row.itemId : parseRecord(row.data)?.id
-      if (!isBlank(serverId) && usedIds.has(String(serverId))) rowsWithSharedId.add(row)
-      usedIds.add(String(serverId))
+      if (!isBlank(serverId) && usedServerIds.has(String(serverId))) rowsWithSharedId.add(row)
+      usedServerIds.add(String(serverId))
     }
     const rowsToWrite = mergedRows.map((row) => {
       if (!rowsWithSharedId.has(row)) return row

@@ -28,9 +28,9 @@ export function createSpecialArchiveStore(key: SpecialArchiveKey): RecordStore {
     },
 
     async setReasons(rows) {
-      const reasons = new Map(rows.map(({ row, reason }) => [row.id, reason]))
+      const reasonsById = new Map(rows.map(({ row, reason }) => [row.id, reason]))
       updateSpecialArchives(key, (entry) => {
-        const reason = reasons.get(String(entry.certNumId))
+        const reason = reasonsById.get(String(entry.certNumId))
         return reason === undefined ? entry : { ...entry, reason }
       })
     },

@@ -10,13 +10,13 @@ import { uploadRecords } from '../upload'
 import {
   countWaitingElsewhere,
   findWaitingRows,
-  OFFERED_KINDS,
-  type OfferedKind,
-  SENDING_ORDER,
+  KINDS_IN_SENDING_ORDER,
+  UPLOAD_ALL_KINDS,
+  type UploadAllKind,
   type WaitingRows,
 } from './waiting'
 
-const START_PERCENT = 25
+const INITIAL_PROGRESS_PERCENT = 25
 
 interface UploadCounts {
   total: number
@@ -24,17 +24,20 @@ interface UploadCounts {
   fail: number
 }
 
-const createPerKind = <Value>(createValue: () => Value) =>
-  Object.fromEntries(OFFERED_KINDS.map(({ kind }) => [kind, createValue()])) as Record<OfferedKind, Value>
+const createValuePerKind = <Value>(createValue: () => Value) =>
+  Object.fromEntries(UPLOAD_ALL_KINDS.map(({ kind }) => [kind, createValue()])) as Record<
+    UploadAllKind,
+    Value
+  >
 
 export function useUploadAll() {
   /** The number of waiting records of each kind, and the results of its latest upload. */
-  const uploadAllInfo = reactive(createPerKind<UploadCounts>(() => ({ total: 0, success: 0, fail: 0 })))
-  const uploadAllData = shallowRef<WaitingRows>(createPerKind(() => []))
+  const uploadAllInfo = reactive(createValuePerKind<UploadCounts>(() => ({ total: 0, success: 0, fail: 0 })))
+  const uploadAllData = shallowRef<WaitingRows>(createValuePerKind(() => []))
   const uploadAllType = ref<number[]>([1, 2, 3])
-  const loading = ref(false)
+  const isUploading = ref(false)
   /** Progress in percent; undefined until an upload starts. */
-  const current = ref<number>()
+  const progressPercent = ref<number>()
   /** Name of the kind whose records are being compared with the server, or an empty text. */
   const checkedKindName = ref('')
   /** Counts of waiting records that this popup doesn't upload, by kind. */
@@ -48,27 +51,27 @@ export function useUploadAll() {
       uploadAllData.value = waitingRows
     } catch (error) {
       console.error('查询未上传数据失败', error)
-      uploadAllData.value = createPerKind(() => [])
+      uploadAllData.value = createValuePerKind(() => [])
       $toast('查询失败，请重试')
     }
-    for (const { kind } of OFFERED_KINDS) uploadAllInfo[kind].total = uploadAllData.value[kind].length
+    for (const { kind } of UPLOAD_ALL_KINDS) uploadAllInfo[kind].total = uploadAllData.value[kind].length
   }
 
   /**
    * Called when a kind is finished. If a later kind fails, the next attempt must not send this one again, because that
    * could overwrite a colleague's corrections.
    */
-  function clearWaitingRows(kind: OfferedKind): void {
+  function clearWaitingRows(kind: UploadAllKind): void {
     uploadAllData.value = { ...uploadAllData.value, [kind]: [] }
     uploadAllInfo[kind].total = 0
   }
 
   /** Returns false if the server gave no results for some records. The remaining kinds then wait for the next upload. */
   async function uploadWaitingRows(
-    kind: OfferedKind,
+    kind: UploadAllKind,
     inputter: Inputter | undefined,
     notes: string[],
-    onProgress: (n: number) => void,
+    onProgress: (processedCount: number) => void,
   ) {
     const outcome = await uploadRecords(kind, uploadAllData.value[kind], {
       inputter,
@@ -89,25 +92,26 @@ export function useUploadAll() {
   }
 
   async function uploadAll(inputter?: Inputter): Promise<void> {
-    if (loading.value) return
-    const selectedKinds = OFFERED_KINDS.filter(({ value }) => uploadAllType.value.includes(value)).map(
+    if (isUploading.value) return
+    const selectedKinds = UPLOAD_ALL_KINDS.filter(({ value }) => uploadAllType.value.includes(value)).map(
       ({ kind }) => kind,
     )
-    const kindsToSend = SENDING_ORDER.filter(
+    const kindsToSend = KINDS_IN_SENDING_ORDER.filter(
       (kind) => selectedKinds.includes(kind) && uploadAllData.value[kind].length,
     )
     // Only some kinds are selected by default, so the waiting records may be of other kinds.
     if (!kindsToSend.length) return void $toast('所选类别没有未上传的数据，请勾选要上传的类别')
-    loading.value = true
-    current.value = START_PERCENT
+    isUploading.value = true
+    progressPercent.value = INITIAL_PROGRESS_PERCENT
     const totalCount = kindsToSend.reduce((sum, kind) => sum + uploadAllData.value[kind].length, 0)
     const notes: string[] = []
     let finishedCount = 0
     try {
       for (const kind of kindsToSend) {
-        const isAnswered = await uploadWaitingRows(kind, inputter, notes, (done) => {
-          current.value =
-            START_PERCENT + Math.floor(((100 - START_PERCENT) * (finishedCount + done)) / totalCount)
+        const isAnswered = await uploadWaitingRows(kind, inputter, notes, (processedCount) => {
+          progressPercent.value =
+            INITIAL_PROGRESS_PERCENT +
+            Math.floor(((100 - INITIAL_PROGRESS_PERCENT) * (finishedCount + processedCount)) / totalCount)
         })
         if (!isAnswered) return
         finishedCount += uploadAllData.value[kind].length
@@ -116,12 +120,12 @@ export function useUploadAll() {
       if (Object.values(uploadAllInfo).some(({ fail }) => fail > 0)) notes.unshift('有部分上传失败')
       if (notes.length) $toast(notes.join('，'))
       await loadWaitingRows()
-      current.value = 100
+      progressPercent.value = 100
     } catch (error) {
       console.error('一键上传失败', error)
       $toast(translateError(error))
     } finally {
-      loading.value = false
+      isUploading.value = false
       checkedKindName.value = ''
       platform.events.emit('refresh', { refresh: true })
     }
@@ -131,8 +135,8 @@ export function useUploadAll() {
     uploadAllInfo,
     uploadAllData,
     uploadAllType,
-    loading,
-    current,
+    loading: isUploading,
+    current: progressPercent,
     checkedKindName,
     isNoData,
     waitingElsewhere,

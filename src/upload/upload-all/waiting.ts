@@ -14,17 +14,19 @@ import { getRecordStore } from '../stores/store'
 import type { RowId, UploadRow } from '../types'
 
 /** In the order in which the popup lists them. */
-export const OFFERED_KINDS = kindsWith('amongAll').map((kind) => {
+export const UPLOAD_ALL_KINDS = kindsWith('amongAll').map((kind) => {
   const { name: choice, amongAll }: RecordKind = recordKinds[kind]
   return { kind, choice, title: choice, ...amongAll! }
 })
 
-export type OfferedKind = (typeof OFFERED_KINDS)[number]['kind']
+export type UploadAllKind = (typeof UPLOAD_ALL_KINDS)[number]['kind']
 
 /** The server needs a resident's archive before the special archives, and these before the visits, except for COPD. */
-export const SENDING_ORDER = [...OFFERED_KINDS].sort((a, b) => a.turn - b.turn).map(({ kind }) => kind)
+export const KINDS_IN_SENDING_ORDER = [...UPLOAD_ALL_KINDS]
+  .sort((a, b) => a.turn - b.turn)
+  .map(({ kind }) => kind)
 
-export type WaitingRows = Record<OfferedKind, UploadRow[]>
+export type WaitingRows = Record<UploadAllKind, UploadRow[]>
 
 const WAITING_CONDITION = `uploadStatus = '未上传' AND ${notDeletedCondition()}`
 
@@ -47,9 +49,9 @@ const findWaitingVisits = ({ table, type }: RecordKind) =>
 
 function readWaitingSpecialArchives(
   storedAs: SpecialArchiveKey,
-  archives: readonly UploadRow[],
+  waitingArchives: readonly UploadRow[],
 ): UploadRow[] {
-  const idNumbers = new Set(archives.map(({ certNumId }) => normalizeIdNumber(certNumId)))
+  const idNumbers = new Set(waitingArchives.map(({ certNumId }) => normalizeIdNumber(certNumId)))
   try {
     return readSpecialArchives(storedAs)
       .map((entry) => ({ ...entry, id: String(entry.certNumId) }))
@@ -62,7 +64,7 @@ function readWaitingSpecialArchives(
 
 export async function findWaitingRows(): Promise<WaitingRows> {
   const waitingArchives = await findWaitingArchives()
-  const rowsByKind = OFFERED_KINDS.map(async ({ kind }) => {
+  const rowsByKind = UPLOAD_ALL_KINDS.map(async ({ kind }) => {
     const { storedAs }: RecordKind = recordKinds[kind]
     if (storedAs) return [kind, readWaitingSpecialArchives(storedAs, waitingArchives)]
     return [kind, kind === 'profile' ? waitingArchives : await findWaitingVisits(recordKinds[kind])]
@@ -88,7 +90,7 @@ export async function countWaitingElsewhere(
   const unreadFailures = await readFailedUploads()
   const countsByKind = kindsWith('upload').map(async (name) => {
     const kind: RecordKind = recordKinds[name]
-    const offeredRowsOfKind = offeredRows[name as OfferedKind]
+    const offeredRowsOfKind = offeredRows[name as UploadAllKind]
     const isFullyOffered = offeredRowsOfKind !== undefined && !kind.storedAs
     const waitingCount = isFullyOffered ? 0 : (await countWaiting(name)) - (offeredRowsOfKind?.length ?? 0)
     const wasReasonRead = (id: RowId) =>
