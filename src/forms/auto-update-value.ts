@@ -19,14 +19,14 @@ interface AutoUpdateOptions {
  * read-only.
  */
 export function autoUpdateValue(form: Form, key: string, { from, propose, within }: AutoUpdateOptions): void {
-  const formerChoices = new Map<unknown, unknown>()
+  const choicesBySource = new Map<unknown, unknown>()
   const isPaused = () => form.state.locked === true || form.state.saving === true
   watch(
     [from, isPaused, () => within?.()],
-    ([source, paused, scope], [formerSource, wasPaused, formerScope]) => {
-      if (paused || wasPaused || scope !== formerScope) return formerChoices.clear()
-      formerChoices.set(formerSource, form.record[key])
-      if (formerChoices.has(source)) form.fill({ [key]: formerChoices.get(source) })
+    ([source, paused, controllingValue], [formerSource, wasPaused, formerControllingValue]) => {
+      if (paused || wasPaused || controllingValue !== formerControllingValue) return choicesBySource.clear()
+      choicesBySource.set(formerSource, form.record[key])
+      if (choicesBySource.has(source)) form.fill({ [key]: choicesBySource.get(source) })
       else propose()
     },
   )

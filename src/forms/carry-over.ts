@@ -35,24 +35,24 @@ export interface CarriedOverValues {
 const DAY_PATTERN = /^\d{4}-\d\d-\d\d$/
 
 /** Returns a text such as "12月20日", or "24年12月" after a year. There is little space beside a field's label. */
-export const formatShortDay = (day: string, now: string) =>
-  dayjs(day).format(dayjs(day).add(1, 'year').isAfter(now) ? 'M月D日' : 'YY年M月')
+export const formatShortDay = (day: string, referenceDay: string) =>
+  dayjs(day).format(dayjs(day).add(1, 'year').isAfter(referenceDay) ? 'M月D日' : 'YY年M月')
 
 /** Returns whether the record has the finding to which the date belongs. */
 const hasFinding = ({ datedKey = '', noFinding }: DateField, source: FormRecord): boolean =>
   !isEmptyFor.required(source[datedKey]) && source[datedKey] !== noFinding
 
 /**
- * Returns the values to copy into a record of the day `to`, with their origins. `from` is the day of the source, or its
- * name if it is an archive or a template.
+ * Returns the values to copy into a record of `targetDay`, with their origins. An archive or a template has a name instead
+ * of a day.
  */
 export function carryOver(
   definition: FormDefinition,
   source: FormRecord,
-  from: string,
-  to: string,
+  sourceDayOrName: string,
+  targetDay: string,
 ): CarriedOverValues {
-  const isFromDay = DAY_PATTERN.test(from)
+  const hasSourceDay = DAY_PATTERN.test(sourceDayOrName)
   const canCarryOver = (key: string) => {
     const { field } = findField(definition, key) ?? {}
     return field?.kind === 'date' && field.datedKey
@@ -61,17 +61,17 @@ export function carryOver(
   }
   const carriedOverEntries = Object.entries(source).filter(([key]) => canCarryOver(key))
   const entriesWithOrigin =
-    from === to ? [] : carriedOverEntries.filter(([, value]) => !isEmptyFor.required(value))
+    sourceDayOrName === targetDay ? [] : carriedOverEntries.filter(([, value]) => !isEmptyFor.required(value))
   // Lasting values show no origin, because they are still true.
   const showsOrigin = (key: string) =>
-    isFromDay ? isDayDependent(definition, key) : getValueNature(definition, key) !== 'lasting'
-  const originText = isFromDay ? formatShortDay(from, to) : from
+    hasSourceDay ? isDayDependent(definition, key) : getValueNature(definition, key) !== 'lasting'
+  const originText = hasSourceDay ? formatShortDay(sourceDayOrName, targetDay) : sourceDayOrName
   return {
     record: Object.fromEntries(carriedOverEntries),
     origins: Object.fromEntries(
       entriesWithOrigin.map(([key]) => [
         key,
-        { text: showsOrigin(key) ? originText : '', day: isFromDay ? from : '' },
+        { text: showsOrigin(key) ? originText : '', day: hasSourceDay ? sourceDayOrName : '' },
       ]),
     ),
   }
@@ -91,7 +91,7 @@ export function isDateWithoutFinding(definition: FormDefinition, record: FormRec
 }
 
 /** Returns the keys of empty dates whose findings are filled in. */
-export const findUndatedKeys = (definition: FormDefinition, record: FormRecord): string[] =>
+export const findMissingDateKeys = (definition: FormDefinition, record: FormRecord): string[] =>
   getDateFields(definition).flatMap((field) =>
     field.datedKey && hasFinding(field, record) && isEmptyFor.required(record[field.key]) ? field.key : [],
   )
@@ -128,7 +128,7 @@ export const carryOverFromArchive = (
 ): CarriedOverValues => carryOver(definition, archiveValues, '个人档案', today())
 
 /** Merges two sets of values. If both have a key, the more recent value is used. */
-export function mergeCarriedOver(base: CarriedOverValues, added: CarriedOverValues): CarriedOverValues {
+export function mergeCarriedOverValues(base: CarriedOverValues, added: CarriedOverValues): CarriedOverValues {
   const isAddedValueOlder = (key: string) => {
     const { day } = added.origins[key] ?? {}
     if (day === undefined || isEmptyFor.required(base.record[key])) return false

@@ -35,7 +35,7 @@ export interface InterruptedForm extends UnsavedForm {
   account?: string
 }
 
-const STORAGE_PREFIX = 'interrupted:'
+const STORAGE_KEY_PREFIX = 'interrupted:'
 const AUTOSAVE_INTERVAL_MS = 20_000
 
 /**
@@ -43,7 +43,7 @@ const AUTOSAVE_INTERVAL_MS = 20_000
  * nothing is unsaved.
  */
 export function startAutosave(captureForm: () => UnsavedForm | undefined, isLocked: () => boolean) {
-  const storageKey = `${STORAGE_PREFIX}${generateLocalRowId()}`
+  const storageKey = `${STORAGE_KEY_PREFIX}${generateLocalRowId()}`
   let isOpen = true
   let storedSignature = ''
   /**
@@ -69,7 +69,7 @@ export function startAutosave(captureForm: () => UnsavedForm | undefined, isLock
   }
 
   /** Writes only when something has changed, because photos take long to write. */
-  function storeIfChanged(): void {
+  function storeFormIfChanged(): void {
     // Another record may be loading into the form.
     if (isLocked()) return
     const unsavedForm = captureForm()
@@ -77,7 +77,7 @@ export function startAutosave(captureForm: () => UnsavedForm | undefined, isLock
   }
 
   const cleanups = [
-    repeatWhileVisible(AUTOSAVE_INTERVAL_MS, storeIfChanged),
+    repeatWhileVisible(AUTOSAVE_INTERVAL_MS, storeFormIfChanged),
     platform.runtime.onHide(() => {
       storeForm()
       // Writes at once, because the device may close the hidden application at any moment.
@@ -105,7 +105,7 @@ const isInterruptedForm = (value: unknown): value is InterruptedForm =>
 export const readInterruptedForms = (): InterruptedForm[] =>
   platform.storage
     .keys()
-    .filter((key) => key.startsWith(STORAGE_PREFIX))
+    .filter((key) => key.startsWith(STORAGE_KEY_PREFIX))
     .toSorted()
     .reverse()
     .map((key) => platform.storage.get(key))
@@ -114,18 +114,18 @@ export const readInterruptedForms = (): InterruptedForm[] =>
 
 /**
  * Deletes interrupted forms of a record that was saved meanwhile. Restoring them would overwrite or duplicate it.
- * `isSame` compares the values and the day of an interrupted record with the saved one.
+ * `isSameRecord` compares the values and the day of an interrupted record with the saved one.
  */
 export function deleteInterruptedFormsOf(
-  page: string,
+  pagePath: string,
   certNumId: unknown,
-  isSame: (begun: FormRecord, day?: string) => boolean,
+  isSameRecord: (interruptedRecord: FormRecord, day?: string) => boolean,
 ): void {
   readInterruptedForms()
     .filter(
       (interruptedForm) =>
-        `/${interruptedForm.route}` === page && isSameIdNumber(interruptedForm.certNumId, certNumId),
+        `/${interruptedForm.route}` === pagePath && isSameIdNumber(interruptedForm.certNumId, certNumId),
     )
-    .filter(({ opened, changes }) => isSame({ ...opened.record, ...changes.record }, opened.day))
+    .filter(({ opened, changes }) => isSameRecord({ ...opened.record, ...changes.record }, opened.day))
     .forEach(deleteInterruptedForm)
 }

@@ -19,10 +19,10 @@ export function mapRecord(
 ): FormRecord {
   const result: FormRecord = {}
   for (const mapping of mappings) {
-    const [from, to, convert] = typeof mapping === 'string' ? [mapping, mapping] : mapping
-    if (isEmpty(source[from])) continue
-    const value = convert ? convert(source[from], source) : source[from]
-    if (value !== undefined) result[to] = value
+    const [sourceKey, targetKey, convert] = typeof mapping === 'string' ? [mapping, mapping] : mapping
+    if (isEmpty(source[sourceKey])) continue
+    const value = convert ? convert(source[sourceKey], source) : source[sourceKey]
+    if (value !== undefined) result[targetKey] = value
   }
   return result
 }

@@ -11,7 +11,7 @@ type IdentityKey = 'residentName' | 'certNumId'
 const createIdentityField = (
   label: string,
   key: IdentityKey,
-  other: IdentityKey,
+  otherKey: IdentityKey,
 ): ResidentField<IdentityKey> => ({
   kind: 'resident',
   label,
@@ -19,7 +19,7 @@ const createIdentityField = (
   by: key,
   on: {
     input(form) {
-      if (form.state.isChosen) form.fill({ [other]: '' })
+      if (form.state.isChosen) form.fill({ [otherKey]: '' })
       form.state.isChosen = false
     },
   },
@@ -47,7 +47,7 @@ export const residentIdentityFields: readonly ResidentField<IdentityKey>[] = [
  * Fills in the missing name or ID number if the doctor has typed only one of them. Returns false if several residents
  * have this name.
  */
-export async function completeResident({ record, fill }: Form): Promise<boolean> {
+export async function completeResidentIdentity({ record, fill }: Form): Promise<boolean> {
   const [residentName, certNumId] = [toText(record.residentName), toText(record.certNumId)]
   if (!residentName === !certNumId) return true
   const residents = await findResidentsExactly(residentName || certNumId)

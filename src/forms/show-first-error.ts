@@ -4,15 +4,15 @@ import { scrollToError } from '@/common/scroll'
 export async function showFirstError(page: ParentNode | undefined): Promise<void> {
   // Waits until the save has ended, because the page can't be focused before.
   await new Promise((resolve) => setTimeout(resolve))
-  const field = page?.querySelector('.wrong')
+  const invalidField = page?.querySelector('.wrong')
   const textInputSelector = '.box:is(input, textarea):not([readonly])'
-  const textInputs = [...(field?.querySelectorAll<HTMLInputElement>(textInputSelector) ?? [])]
+  const textInputs = [...(invalidField?.querySelectorAll<HTMLInputElement>(textInputSelector) ?? [])]
   // In a pair, only one value may be invalid.
   const invalidInputs = textInputs.filter((input) => input.ariaInvalid === 'true')
   const candidates = invalidInputs.length ? invalidInputs : textInputs
-  const otherControl = field?.querySelector<HTMLElement>('input, button:not(:disabled)')
-  const target = candidates.find(({ value }) => !value) ?? candidates[0] ?? otherControl
-  target?.focus({ preventScroll: true })
+  const otherControl = invalidField?.querySelector<HTMLElement>('input, button:not(:disabled)')
+  const elementToFocus = candidates.find(({ value }) => !value) ?? candidates[0] ?? otherControl
+  elementToFocus?.focus({ preventScroll: true })
   // Scrolls last, because focusing a select box scrolls to its list.
   await scrollToError(page, '.wrong')
 }

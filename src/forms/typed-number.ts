@@ -15,7 +15,7 @@ export interface NumberLimits {
   maximum?: number
 }
 
-interface TypedNumber {
+interface ParsedNumber {
   text: string
   warning?: string
 }
@@ -33,7 +33,7 @@ const normalizeSeparators = (typed: string) =>
     .replace(/^[\s/]+|\s+(?=\.)/g, '')
     .replace(/\.{2,}/g, '.')
 
-function limitDecimals(text: string, decimals: number, maximum: number): TypedNumber {
+function limitDecimals(text: string, decimals: number, maximum: number): ParsedNumber {
   const [integerPart = '', ...decimalParts] = text.replace(/[^\d.]/g, '').split('.')
   const fraction = decimalParts.join('')
   const limitedText = decimalParts.length ? `${integerPart}.${fraction.slice(0, decimals)}` : integerPart
@@ -54,9 +54,13 @@ export const removeDigitGrouping = (typed: string): string =>
     .replace(/^\+86(?=1\d{10}$)/, '')
 
 /** Returns the number in the typed text. Two numbers are never joined: "1-2" doesn't become "12". */
-export function parseTypedNumber(typed: string, formerText: string, limits: NumberLimits = {}): TypedNumber {
+export function parseTypedNumber(
+  typedText: string,
+  formerText: string,
+  limits: NumberLimits = {},
+): ParsedNumber {
   const { whole, leastDigits = 1, grouped, parted, decimals, maximum = Number.POSITIVE_INFINITY } = limits
-  const text = normalizeSeparators(grouped ? removeDigitGrouping(typed) : typed)
+  const text = normalizeSeparators(grouped ? removeDigitGrouping(typedText) : typedText)
   const [, number = '', nextNumber] = text.match(/^(\d+)\W+(\d+)$/) ?? []
   const isMistypedSeparator = number.length < leastDigits && /\W$/.test(formerText)
   if (nextNumber && isMistypedSeparator) return parseTypedNumber(number + nextNumber, formerText, limits)
@@ -76,5 +80,8 @@ export function parseTypedNumber(typed: string, formerText: string, limits: Numb
   const numbers = text.match(whole ? /\d+/g : /\d+(\.\d*)?/g) ?? []
   if (numbers.length < 2) return { text: numbers[0] ?? '', warning: NUMBERS_ONLY_WARNING }
   // A text with several numbers, which was copied or stored before, can only be deleted character by character.
-  return { text: typed.length < formerText.length ? typed : formerText, warning: NUMBERS_ONLY_WARNING }
+  return {
+    text: typedText.length < formerText.length ? typedText : formerText,
+    warning: NUMBERS_ONLY_WARNING,
+  }
 }

@@ -374,12 +374,12 @@ export function keysOf(field: Field): string[] {
   return field.key ? [field.key] : []
 }
 
-type FieldInCard = { card: Card; field: Field }
+type FieldWithCard = { card: Card; field: Field }
 
-const fieldsByDefinition = new WeakMap<FormDefinition, Map<string, FieldInCard>>()
+const fieldsByDefinition = new WeakMap<FormDefinition, Map<string, FieldWithCard>>()
 
 /** Finds the card and the field of a key. Runs for each value of a record, so the result is cached. */
-export function findField(definition: FormDefinition, key: string): FieldInCard | undefined {
+export function findField(definition: FormDefinition, key: string): FieldWithCard | undefined {
   const fieldsByKey =
     fieldsByDefinition.get(definition) ??
     new Map(

@@ -23,33 +23,35 @@ const isMeasurement = (definition: FormDefinition, key: string) =>
   getValueNature(definition, key) === 'measured' && findField(definition, key)?.field.kind !== 'text'
 
 /** Returns whether there is a measurement, but a value derived from it is empty or from an earlier record. */
-const isOutdated = (
+const isDerivedValueOutdated = (
   { definition, record, origins }: Form,
-  keys: readonly string[],
-  from: readonly string[],
+  targetKeys: readonly string[],
+  sourceKeys: readonly string[],
 ) =>
-  from.some((key) => isMeasurement(definition, key) && !isBlank(record[key])) &&
-  keys.some((key) => isBlank(record[key]) || origins[key]?.day !== undefined)
+  sourceKeys.some((key) => isMeasurement(definition, key) && !isBlank(record[key])) &&
+  targetKeys.some((key) => isBlank(record[key]) || origins[key]?.day !== undefined)
 
 /**
- * Creates a field handler that overwrites `keys` depending on the values in `from`. If the doctor corrects such a value
- * and `keys` are still as written, their former values are restored first, as if there had been no typo.
+ * Creates a field handler that overwrites the values of `targetKeys` depending on those of `sourceKeys`. If the doctor
+ * corrects a source and the targets are still as written, their former values are restored first, as if there had been no
+ * typo.
  */
 export function withUndo(
-  keys: readonly string[],
-  from: readonly string[],
+  targetKeys: readonly string[],
+  sourceKeys: readonly string[],
   overwrite: FieldHandler,
 ): FieldHandler {
   const handler: FieldHandler = (form, value, before) => {
     if (!before) return overwrite(form, value)
     const { record, origins, undoEntries } = form
     const undoEntry = undoEntries.get(handler)
-    const canUndo = undoEntry && keys.every((key) => isSameValue(record[key], undoEntry.written[key]))
+    const canUndo = undoEntry && targetKeys.every((key) => isSameValue(record[key], undoEntry.written[key]))
     const formerState = canUndo ? undoEntry : { record: { ...record, ...before }, origins: { ...origins } }
-    if (canUndo) form.fill(pickValues(formerState.record, keys), formerState.origins)
-    const hasSourceChanged = from.some((key) => !isSameValue(record[key], formerState.record[key]))
-    if (hasSourceChanged || isOutdated(form, keys, from)) overwrite(form, value, formerState.record)
-    undoEntries.set(handler, { ...formerState, from, written: pickValues(record, keys) })
+    if (canUndo) form.fill(pickValues(formerState.record, targetKeys), formerState.origins)
+    const hasSourceChanged = sourceKeys.some((key) => !isSameValue(record[key], formerState.record[key]))
+    if (hasSourceChanged || isDerivedValueOutdated(form, targetKeys, sourceKeys))
+      overwrite(form, value, formerState.record)
+    undoEntries.set(handler, { ...formerState, from: sourceKeys, written: pickValues(record, targetKeys) })
   }
   return handler
 }

@@ -50,7 +50,7 @@ export interface Baseline extends Omit<RecordEdit, 'now'> {
   origins: Origins
 }
 
-export interface OpeningOptions<Opened extends OpenedRecord> {
+export interface RecordOpeningOptions<Opened extends OpenedRecord> {
   form: Form
   /** The name of the record in messages, such as "体检". */
   name: string
@@ -93,7 +93,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     openFor,
     residentChange,
     ...callbacks
-  }: OpeningOptions<Opened>,
+  }: RecordOpeningOptions<Opened>,
   /** Marks the form as unchanged. */
   captureSnapshot: () => void,
   /** Stores the unsaved changes, in case the device closes the application. */
@@ -105,9 +105,9 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   /** Undefined until the record is loaded. */
   const baseline = shallowRef<Baseline>()
   /** The open record as it was passed to `showRecord`. */
-  let lastOpened: Opened | undefined
-  const id = computed(() => baseline.value?.id)
-  const isStored = computed(() => id.value !== undefined)
+  let lastOpenedRecord: Opened | undefined
+  const recordId = computed(() => baseline.value?.id)
+  const isStored = computed(() => recordId.value !== undefined)
 
   const residentTracker =
     openFor &&
@@ -166,23 +166,23 @@ export function useOpenRecord<Opened extends OpenedRecord>(
    * Loads a record into the form, which is locked meanwhile. With `isSameResident`, earlier readings remain valid for
    * this record.
    */
-  async function showRecord(opened: Opened, isSameResident = false): Promise<void> {
-    const { id, record, read = record, origins, begun, isConverted } = opened
-    lastOpened = opened
+  async function showRecord(openedRecord: Opened, isSameResident = false): Promise<void> {
+    const { id, record, read = record, origins, begun, isConverted } = openedRecord
+    lastOpenedRecord = openedRecord
     form.state.locked = true
     form.state.editing = id !== undefined
     // In a new record, typing another name clears the ID number. In a stored record, the doctor may only be correcting
     // the name.
     form.state.isChosen = id === undefined
-    form.state.day = opened.day
-    form.state.begins = opened.begins
+    form.state.day = openedRecord.day
+    form.state.begins = openedRecord.begins
     // Earlier readings belong to the former resident.
     if (!loading.value && !isSameResident) form.state.residentSince = Date.now()
     form.load(record, origins)
-    await callbacks.onLoaded?.(opened)
+    await callbacks.onLoaded?.(openedRecord)
     await nextTick()
     const shownRecord = isConverted && id !== undefined ? read : { ...form.record }
-    setBaseline({ id, read, shown: shownRecord }, opened)
+    setBaseline({ id, read, shown: shownRecord }, openedRecord)
     captureSnapshot()
     if (begun) {
       // Loaded after the baseline was set, so that these values count as changes.
@@ -194,7 +194,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     autosaveForm()
   }
 
-  const openStored = (id: RecordId, record: FormRecord) =>
+  const openStoredRecord = (id: RecordId, record: FormRecord) =>
     open({ ...page.query, type: 'edit', id, certNumId: toText(record[numberKey]) })
 
   /**
@@ -202,11 +202,11 @@ export function useOpenRecord<Opened extends OpenedRecord>(
    * application.
    */
   function captureUnsavedRecord({ record, origins }: CarriedOverValues) {
-    if (!lastOpened || !baseline.value) return undefined
+    if (!lastOpenedRecord || !baseline.value) return undefined
     const { id, shown, origins: baselineOrigins } = baseline.value
     const day = form.state.day || today()
-    const opened = {
-      ...lastOpened,
+    const recordToRestore = {
+      ...lastOpenedRecord,
       id,
       record: shown,
       origins: baselineOrigins,
@@ -219,13 +219,19 @@ export function useOpenRecord<Opened extends OpenedRecord>(
       query: Object.fromEntries(Object.entries(page.query).filter(([, value]) => !isRecord(value))),
       title: [toText(record[nameKey]), findPage(page.route)?.detailTitle ?? name].filter(Boolean).join('的'),
       certNumId: toText(record[numberKey]),
-      opened: { ...opened, read: undefined, begun: undefined, isConverted: undefined, isFound: undefined },
+      opened: {
+        ...recordToRestore,
+        read: undefined,
+        begun: undefined,
+        isConverted: undefined,
+        isFound: undefined,
+      },
       changes: { record: getChanges(shown, record), origins },
     }
   }
 
   /** Opens the stored version of an interrupted record, and adds the doctor's unsaved changes. */
-  async function restoreInterrupted({ opened, changes }: InterruptedForm): Promise<Opened> {
+  async function restoreInterruptedRecord({ opened, changes }: InterruptedForm): Promise<Opened> {
     const { id, record: shown } = opened
     const unsavedRecord = { ...shown, ...changes.record }
     const addUnsavedChanges = (openedRecord: Opened, record: FormRecord) => ({
@@ -234,7 +240,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
       begun: { ...changes, record },
     })
     try {
-      const storedRecord = id === undefined ? undefined : await openStored(id, unsavedRecord)
+      const storedRecord = id === undefined ? undefined : await openStoredRecord(id, unsavedRecord)
       if (storedRecord?.id !== undefined)
         return addUnsavedChanges(
           storedRecord,
@@ -255,9 +261,9 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   async function openFromQuery(query: PageQuery): Promise<void> {
     const interruptedForm = query.interrupted as InterruptedForm | undefined
     try {
-      const opened = await (interruptedForm ? restoreInterrupted(interruptedForm) : open(query))
-      await showRecord(opened)
-      if (opened.isFound) notifyRecordFound(name, getResidentIdentity(opened.record))
+      const openedRecord = await (interruptedForm ? restoreInterruptedRecord(interruptedForm) : open(query))
+      await showRecord(openedRecord)
+      if (openedRecord.isFound) notifyRecordFound(name, getResidentIdentity(openedRecord.record))
     } catch (error) {
       console.error(`打开${name}失败`, errorText(error))
       $toast(error instanceof UserFacingError ? error.message : `${name}加载失败，请重新进入`)
@@ -274,13 +280,13 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   }
 
   /** Reads the stored record again, because another page may have changed it. Unsaved changes stay. */
-  async function reloadStored(): Promise<void> {
+  async function reloadStoredRecord(): Promise<void> {
     const formerBaseline = baseline.value
     const isEditable = () => form.state.locked !== true
     if (!formerBaseline || !isEditable()) return
     const { id } = formerBaseline
     const reloadedRecord =
-      id === undefined ? undefined : await openStored(id, form.record).catch(() => undefined)
+      id === undefined ? undefined : await openStoredRecord(id, form.record).catch(() => undefined)
     // Meanwhile, the doctor may have saved the record or opened another one.
     const isStillOpen = baseline.value === formerBaseline && isEditable()
     if (reloadedRecord?.id !== undefined && isStillOpen) {
@@ -297,14 +303,14 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     await callbacks.onShownAgain?.()
   }
 
-  const page = usePage({ show: () => void reloadStored() })
+  const page = usePage({ show: () => void reloadStoredRecord() })
   // Locks the form, because input would be lost when the record is loaded.
   form.state.locked = true
   void openFromQuery(page.query)
 
   return {
     loading,
-    id,
+    id: recordId,
     isStored,
     baseline,
     /** The record as stored. Empty for a new one. */

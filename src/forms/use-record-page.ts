@@ -35,8 +35,8 @@ export function useRecordPage({
   otherTabsGuard,
   unload,
 }: RecordPageOptions) {
-  const snapshot = formSnapshotGuard(record)
-  const isLoaded = ref(false)
+  const snapshotGuard = formSnapshotGuard(record)
+  const isRecordLoaded = ref(false)
   const saving = ref(false)
   const settlePendingInputs = providePendingInputs()
   let lastSave = Promise.resolve(false)
@@ -48,7 +48,7 @@ export function useRecordPage({
       const isSaved = (await settlePendingInputs()) && (await save())
       if (isSaved) {
         state.saved = true
-        snapshot.refreshSnapshot()
+        snapshotGuard.refreshSnapshot()
         platform.events.emit('refresh', { refresh: true, saved: resident?.().certNumId })
       }
       return isSaved
@@ -69,9 +69,9 @@ export function useRecordPage({
   const saveBeforeLeaving = () => (saving.value ? lastSave : saveFormData())
 
   const formGuard: UnsavedChangesGuard = {
-    hasUnsavedChanges: snapshot.hasUnsavedChanges,
+    hasUnsavedChanges: snapshotGuard.hasUnsavedChanges,
     save: saveBeforeLeaving,
-    dropChanges: snapshot.captureSnapshot,
+    dropChanges: snapshotGuard.captureSnapshot,
   }
   /** Returns the guard of the other tabs if only they have unsaved changes, otherwise that of the form. */
   const getActiveGuard = () =>
@@ -80,8 +80,8 @@ export function useRecordPage({
       : formGuard
 
   /** Saves the record because the doctor switches to another one. Unchanged pages below the top page do nothing. */
-  async function saveForSwitch(): Promise<void> {
-    if (!isTopPage(page) && !snapshot.hasUnsavedChanges()) return
+  async function saveBeforeRecordSwitch(): Promise<void> {
+    if (!isTopPage(page) && !snapshotGuard.hasUnsavedChanges()) return
     const reply = { page: page.key, saved: false }
     try {
       reply.saved = await getActiveGuard().save()
@@ -90,9 +90,9 @@ export function useRecordPage({
     }
   }
 
-  /** Asks about unsaved changes, then runs `exit`, which opens another page instead of this one. */
-  async function leave(exit: () => void): Promise<void> {
-    if (await confirmLeaving(1)) exit()
+  /** Asks about unsaved changes, then runs `openOtherPage`, which opens another page instead of this one. */
+  async function confirmAndLeave(openOtherPage: () => void): Promise<void> {
+    if (await confirmLeaving(1)) openOtherPage()
   }
 
   const page = usePage({
@@ -103,7 +103,7 @@ export function useRecordPage({
       unload?.()
     },
   })
-  const stopListening = platform.events.on('app:saveCurrentForm', () => void saveForSwitch())
+  const stopListening = platform.events.on('app:saveCurrentForm', () => void saveBeforeRecordSwitch())
   const stopGuarding = guardUnsavedChanges(page, {
     subject: () => getActiveGuard().subject?.(),
     hasUnsavedChanges: () => getActiveGuard().hasUnsavedChanges(),
@@ -111,22 +111,22 @@ export function useRecordPage({
     dropChanges: () => getActiveGuard().dropChanges(),
   })
   watch(
-    () => (isLoaded.value ? resident?.() : undefined),
+    () => (isRecordLoaded.value ? resident?.() : undefined),
     (shownResident) => shownResident && setShownResident(page, shownResident),
   )
 
   return {
     query: page.query,
     saving,
-    hasUnsavedChanges: snapshot.hasUnsavedChanges,
+    hasUnsavedChanges: snapshotGuard.hasUnsavedChanges,
     saveFormData,
     /** Call this when the record was loaded or saved. Later changes count as unsaved. */
     captureSnapshot() {
-      snapshot.captureSnapshot()
+      snapshotGuard.captureSnapshot()
       state.saved = false
-      isLoaded.value = true
+      isRecordLoaded.value = true
     },
-    leave,
+    leave: confirmAndLeave,
     /** Completes inputs whose text is still being looked up. `saveFormData` does this itself. */
     settlePendingInputs,
   }

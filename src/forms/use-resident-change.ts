@@ -55,7 +55,7 @@ export const getResidentIdentity = ({ residentName, certNumId }: FormRecord): Re
 })
 
 /** Returns the name and ID number from the archive. The form may still show the former name beside a new ID number. */
-async function findIdentity(enteredResident: ResidentIdentity): Promise<ResidentIdentity> {
+async function findArchivedIdentity(enteredResident: ResidentIdentity): Promise<ResidentIdentity> {
   const archive = await findArchive(enteredResident.certNumId).catch(() => undefined)
   return {
     residentName: archive?.residentName || enteredResident.residentName,
@@ -124,7 +124,7 @@ export function useResidentChange(
   const pickValues = (isWanted: (key: string) => boolean): FormRecord =>
     Object.fromEntries(Object.entries(form.record).filter(([key]) => isWanted(key)))
   const getResidentValues = () => pickValues((key) => identityKeys.includes(key))
-  const getContent = () => pickValues((key) => !identityKeys.includes(key))
+  const getRecordContent = () => pickValues((key) => !identityKeys.includes(key))
 
   /** The values about the resident to whom the record belongs, as last confirmed. */
   let confirmedResident: FormRecord = {}
@@ -146,26 +146,26 @@ export function useResidentChange(
   /** Called when a record was opened or saved. */
   function setBaseline(source: ValueSource): void {
     rememberResident()
-    baselineContent = getContent()
+    baselineContent = getRecordContent()
     valueSource = source
     baselineDay = today()
   }
 
-  const getEditedContent = () => getChanges(baselineContent, getContent())
+  const getEditedContent = () => getChanges(baselineContent, getRecordContent())
 
   /**
    * Changes the dates of a new record to today, if the page was opened on an earlier day. Dates that the doctor has
    * selected stay.
    */
-  function updateDates(): void {
-    const [currentDay, contentBefore] = [today(), getContent()]
+  function moveDatesToToday(): void {
+    const [currentDay, contentBefore] = [today(), getRecordContent()]
     if (valueSource === 'stored' || baselineDay === currentDay) return
     for (const [key, value] of Object.entries(baselineContent)) {
       if (value !== baselineDay || form.record[key] !== baselineDay) continue
       form.fill({ [key]: currentDay })
       findField(form.definition, key)?.field.on?.change?.(form, currentDay, { [key]: baselineDay })
     }
-    const updatedDates = getChanges(contentBefore, getContent())
+    const updatedDates = getChanges(contentBefore, getRecordContent())
     baselineContent = { ...baselineContent, ...updatedDates }
     baselineDay = currentDay
     onAutoFilled?.(updatedDates)
@@ -202,14 +202,14 @@ export function useResidentChange(
     await loadRecordFor(resident, enteredValues)
     // Entered values count as changes, even if the stored record has the same ones.
     baselineContent = Object.fromEntries(
-      Object.entries(getContent()).filter(([key]) => !(key in enteredValues)),
+      Object.entries(getRecordContent()).filter(([key]) => !(key in enteredValues)),
     )
     if (hasExistingRecord) notifyRecordFound(name, resident)
     return hasExistingRecord
   }
 
   /** During the search, the doctor may have entered another resident, who is checked next. */
-  const isStillEntered = ({ certNumId }: ResidentIdentity) =>
+  const isResidentStillEntered = ({ certNumId }: ResidentIdentity) =>
     getResidentIdentity(form.record).certNumId === certNumId
 
   /**
@@ -224,7 +224,7 @@ export function useResidentChange(
         return {}
       },
     )
-    if (!isStillEntered(resident)) return false
+    if (!isResidentStillEntered(resident)) return false
     const editedContent = getEditedContent()
     const values = Object.fromEntries(
       Object.entries(residentValues).filter(([key]) => !(key in editedContent)),
@@ -249,15 +249,15 @@ export function useResidentChange(
       getResidentIdentity(form.record),
     ]
     if (needsNumber && !enteredResident.certNumId) return true
-    if (!formerResident.residentName && !formerResident.certNumId) updateDates()
+    if (!formerResident.residentName && !formerResident.certNumId) moveDatesToToday()
     // If another name was entered first, the doctor is asked below whose values these are.
     if (!formerResident.certNumId && !isOtherResident(formerResident, enteredResident)) {
       if (await openExistingRecord(enteredResident)) return false
       if (!(await fillResidentValues(enteredResident))) return true
     }
     if (isOtherResident(formerResident, enteredResident)) {
-      const newResident = await findIdentity(enteredResident)
-      if (!isStillEntered(enteredResident)) return true
+      const newResident = await findArchivedIdentity(enteredResident)
+      if (!isResidentStillEntered(enteredResident)) return true
       form.state.undecided = true
       const shouldAsk = valueSource === 'stored' || Object.keys(getEditedContent()).length > 0
       const answer = shouldAsk
@@ -268,7 +268,7 @@ export function useResidentChange(
         form.state.isChosen = true
       }
       if (answer === 'new') {
-        updateDates()
+        moveDatesToToday()
         await loadRecordFor(newResident)
         // This toast replaces the one about an invalid ID number, so it repeats that warning.
         const messages = [

@@ -1,8 +1,8 @@
 /**
  * The page of a record about one resident. It combines `useRecordPage`, `useOpenRecord` and `useResidentChange`:
  * - Opening: `open` → `showRecord` → `onLoaded` → `setBaseline` → `onReady`. After the device has closed the
- *   application, `restoreInterrupted` opens the unsaved form, and `onRestored` runs instead of `onReady`.
- * - Returning from another page: `reloadStored` reads the stored record again → `onShownAgain`.
+ *   application, `restoreInterruptedRecord` opens the unsaved form, and `onRestored` runs instead of `onReady`.
+ * - Returning from another page: `reloadStoredRecord` reads the stored record again → `onShownAgain`.
  * - Changing the resident: `confirmResident` checks whose record it is → the values stay, or `openFor` → `showRecord`.
  * - Changing other values: their field handlers run, and `autosave` stores the unsaved form every 20 seconds.
  * - Saving: `saveFormData` → `settleInputs` → `validate` → `confirm` → `save` → `setBaseline` → `onSaved`.
@@ -30,7 +30,7 @@ import {
 } from './interrupted-forms'
 import { showFirstError } from './show-first-error'
 import { type Form, type FormRecord, findField, type Origins } from './types'
-import { type OpenedRecord, type OpeningOptions, useOpenRecord } from './use-open-record'
+import { type OpenedRecord, type RecordOpeningOptions, useOpenRecord } from './use-open-record'
 import { useRecordPage } from './use-record-page'
 
 export interface FormEdit extends RecordEdit {
@@ -80,11 +80,11 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   otherTabsGuard,
   unload,
   ...openingOptions
-}: OpeningOptions<Opened> & SavingOptions) {
+}: RecordOpeningOptions<Opened> & SavingOptions) {
   const { form, name } = openingOptions
   /** The scrolling element with the form. */
-  const root = ref<HTMLElement>()
-  const tab = ref(tabs[0] ?? '')
+  const scrollContainer = ref<HTMLElement>()
+  const selectedTab = ref(tabs[0] ?? '')
   const recordPage = useRecordPage({
     record: getRecordToSave,
     resident: () => openRecord.resident(),
@@ -109,19 +109,21 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     return omitInapplicableValues(form, id === undefined ? {} : shown, getCurrentValues().record)
   }
 
-  const readChangedPopups = () =>
+  const readChangedPopupContents = () =>
     Object.fromEntries(findChangedPopups(page).map(({ name, read }) => [name, read()]))
 
-  function captureUnsavedForm(popups: UnsavedForm['popups'] = readChangedPopups()): UnsavedForm | undefined {
+  function captureUnsavedForm(
+    popups: UnsavedForm['popups'] = readChangedPopupContents(),
+  ): UnsavedForm | undefined {
     const hasChanges = recordPage.hasUnsavedChanges() || Object.keys(popups).length > 0
     const record = hasChanges ? openRecord.captureUnsavedRecord(getCurrentValues()) : undefined
-    return record && { ...record, tab: tab.value, popups }
+    return record && { ...record, tab: selectedTab.value, popups }
   }
   const autosave = startAutosave(captureUnsavedForm, () => form.state.locked === true)
   const page = usePage({ unload: autosave.stop })
 
   function onRestored(interrupted: InterruptedForm): void {
-    tab.value = interrupted.tab
+    selectedTab.value = interrupted.tab
     reopenPopups(page, interrupted.popups)
     // Passes the popups' content, because it can't be read before they are open.
     autosave.store(captureUnsavedForm(interrupted.popups))
@@ -133,7 +135,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     const failures = rules ? validateForm(form, rules(form), keys) : []
     if (!failures[0]) return true
     const failedTab = findField(form.definition, failures[0].key)?.card.tab
-    if (failedTab !== undefined && tabs.includes(failedTab)) tab.value = failedTab
+    if (failedTab !== undefined && tabs.includes(failedTab)) selectedTab.value = failedTab
     void showErrors(failures)
     return false
   }
@@ -141,7 +143,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   async function showErrors(failures: readonly ValidationFailure[]): Promise<void> {
     if (showFailures) await showFailures(failures)
     else $toast(getFailureMessages(failures).join('\n'))
-    await showFirstError(root.value)
+    await showFirstError(scrollContainer.value)
   }
 
   /**
@@ -153,7 +155,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     (!prepareSave || (await prepareSave())) &&
     openRecord.confirmResident()
 
-  async function saveOnce({ keys, successMessage }: InterimSaveOptions): Promise<boolean> {
+  async function validateAndSave({ keys, successMessage }: InterimSaveOptions): Promise<boolean> {
     if (!openRecord.baseline.value || !(await settleInputs())) return false
     if (!validate(keys) || (confirm && !(await confirm()))) return false
     const recordToSave = getRecordToSave()
@@ -194,26 +196,26 @@ export function useResidentRecord<Opened extends OpenedRecord>({
 
   /** Runs saves one after another. Otherwise two quick saves of a new record would create it twice. */
   function queueSave(options: InterimSaveOptions = {}): Promise<boolean> {
-    const result = lastSave.then(() => saveOnce(options))
+    const result = lastSave.then(() => validateAndSave(options))
     lastSave = result.catch(() => false)
     return result
   }
 
   /** True once a new record was opened automatically after a save. */
-  let isOpenedAfterSave = false
+  let hasOpenedNextRecord = false
 
   /** Saves the record and opens a new one for the next resident. Returns false if the open record stays. */
   async function saveAndOpenNext(createNext: () => Opened): Promise<boolean> {
     // Ignores the second tap of a double tap, which would save the new record.
     if (
-      (isOpenedAfterSave && !openRecord.isStored.value && !recordPage.hasUnsavedChanges()) ||
+      (hasOpenedNextRecord && !openRecord.isStored.value && !recordPage.hasUnsavedChanges()) ||
       !(await recordPage.saveFormData())
     )
       return false
-    isOpenedAfterSave = true
+    hasOpenedNextRecord = true
     await openRecord.showRecord(createNext())
-    tab.value = tabs[0] ?? ''
-    root.value?.scrollTo(0, 0)
+    selectedTab.value = tabs[0] ?? ''
+    scrollContainer.value?.scrollTo(0, 0)
     return true
   }
 
@@ -222,8 +224,8 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     ...openRecord,
     settleInputs,
     getRecordToSave,
-    root,
-    tab,
+    root: scrollContainer,
+    tab: selectedTab,
     saveAndOpenNext,
     validate,
     /** Saves the record because another step needs it. Returns false if the save or one of its further steps fails. */

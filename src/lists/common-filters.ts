@@ -7,9 +7,9 @@ import type { DayRange, FilterOption } from './types'
 /** Value of a choice filter that isn't set. */
 export const NO_FILTER = '0'
 
-export const createFilterOptions = (name: string, ...others: FilterOption[]): FilterOption[] => [
+export const createFilterOptions = (name: string, ...otherOptions: FilterOption[]): FilterOption[] => [
   { value: NO_FILTER, text: name },
-  ...others,
+  ...otherOptions,
 ]
 
 /** Options to list records that meet a condition ("1"), or those that don't ("2"). */
@@ -30,8 +30,12 @@ export const uploadStatusList = createFilterOptions(
 export type OptionalFilter = FilterCondition | false | undefined
 
 /** Searches by ID number if the text contains a digit, and otherwise by name. */
-export const filterByResident = (text: string, name = 'residentName', number = 'certNumId'): OptionalFilter =>
-  text !== '' && (/\d/.test(text) ? filterByText(number, text) : filterByName(name, text))
+export const filterByResident = (
+  text: string,
+  nameColumn = 'residentName',
+  numberColumn = 'certNumId',
+): OptionalFilter =>
+  text !== '' && (/\d/.test(text) ? filterByText(numberColumn, text) : filterByName(nameColumn, text))
 
 export const filterByGrid = (code: string): OptionalFilter =>
   code !== '' && { column: 'divisionId', operator: '=', values: [code] }

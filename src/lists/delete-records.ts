@@ -16,7 +16,7 @@ export const getDeletionQuestion = ({ residentName, certNumId }: ListRow, record
  * Returns whether the server has any of these records. It isn't told about deletions, so the next synchronisation may
  * download them again.
  */
-async function existOnServer(table: BusinessTableName, ids: readonly ListRow['id'][]): Promise<boolean> {
+async function isAnyOnServer(table: BusinessTableName, ids: readonly ListRow['id'][]): Promise<boolean> {
   const { key, status, keepsServerData }: BusinessTable = businessTables[table]
   const editedCondition = keepsServerData ? 'serverData IS NOT NULL' : 'false'
   const condition = `${key} ${IN_LIST} AND (${status} = '已上传' OR ${editedCondition})`
@@ -50,7 +50,7 @@ interface DeletionRequest {
 
 export async function confirmAndDeleteRecords(deletion: DeletionRequest): Promise<void> {
   const { table, row, question, title = '警告', ids = [row.id] } = deletion
-  const serverWarning = (await existOnServer(table, ids))
+  const serverWarning = (await isAnyOnServer(table, ids))
     ? '\n已上传的内容只从本机删除，平台上仍然保留，下次同步后可能再次出现'
     : ''
   const confirmed = await platform.feedback.ask({ title, content: question + serverWarning, destroys: true })

@@ -8,16 +8,16 @@ const GRID_KEY = 'divisionId' satisfies ChoiceStorageKey
 const readGridFilter = (filters: Filters): Filters =>
   GRID_KEY in filters ? { [GRID_KEY]: String(platform.storage.get(GRID_KEY) ?? '') } : {}
 
-export function loadCache<PageFilters extends Filters>(filters: PageFilters, key = ''): PageFilters {
-  const storedValue = platform.storage.get(key)
-  const storedFilters =
+export function loadCache<PageFilters extends Filters>(filters: PageFilters, storageKey = ''): PageFilters {
+  const storedValue = platform.storage.get(storageKey)
+  const storedEntries =
     typeof storedValue === 'object' && storedValue !== null ? Object.entries(storedValue) : []
-  const validFilters = storedFilters.filter(([field, value]) => typeof value === typeof filters[field])
-  return { ...filters, ...Object.fromEntries(validFilters), ...readGridFilter(filters) }
+  const validEntries = storedEntries.filter(([field, value]) => typeof value === typeof filters[field])
+  return { ...filters, ...Object.fromEntries(validEntries), ...readGridFilter(filters) }
 }
 
-export function saveCache({ divisionId: _grid, ...filters }: Filters, key = ''): void {
-  if (key) platform.storage.set(key, filters)
+export function saveCache({ divisionId: _grid, ...filters }: Filters, storageKey = ''): void {
+  if (storageKey) platform.storage.set(storageKey, filters)
 }
 
-export const saveGrid = (code: string): void => platform.storage.set(GRID_KEY, code)
+export const saveSelectedGrid = (code: string): void => platform.storage.set(GRID_KEY, code)

@@ -4,7 +4,7 @@ import type { TableName } from '@/database/schema'
 import type { HandedOverRecord } from '@/navigation/shared-state'
 import type { ChoiceStorageKey } from '@/store/remembered-choices'
 import type { Inputter, UploadOutcome } from '@/upload/upload'
-import type { Buttons } from './buttons/page-buttons'
+import type { ButtonDefinitions } from './buttons/page-buttons'
 
 /** The first and last day, such as "2026-12-31", or an empty list. */
 export type DayRange = readonly string[]
@@ -34,7 +34,7 @@ export interface CountedRecords {
 }
 
 /** Options of the calendar filter. By default it filters by the day of the next visit. */
-export interface CountedDays extends CountedRecords {
+export interface CalendarFilterOptions extends CountedRecords {
   dateField?: string
   popupTitle?: string
   triggerPlaceholder?: string
@@ -52,7 +52,7 @@ export type FilterControl<Field extends string = string> =
   | { control: 'switch'; field: Field; label: string }
   /** A quarter or month of this year. Its values are in the fields `…Range`, `…Title`, `…Quarter` and `…Month`. */
   | { control: 'quarter'; field: string; label: string; counted: CountedRecords }
-  | { control: 'calendar'; field: Field; counted: CountedDays }
+  | { control: 'calendar'; field: Field; counted: CalendarFilterOptions }
   /** A range of days, in the popup for less used filters. */
   | { control: 'days'; field: Field; label: string }
 
@@ -81,7 +81,7 @@ export interface ListRow {
   certNumId: string | null
 }
 
-export interface Column {
+export interface ListColumn {
   title: string
   /** Component that receives the row as its `row` prop. */
   cell: Component
@@ -129,11 +129,11 @@ export interface ListConfig<Row extends ListRow, PageFilters extends Filters> {
   emptiesOnFailure?: boolean
   /** Returns the text for the number of records, by default "总人数：12 人". */
   countText?: (total: number) => string
-  columns: readonly Column[]
+  columns: readonly ListColumn[]
   /** Toolbar buttons besides the uploads. Their functions receive the selected rows and the text in the search input. */
-  toolbar: Buttons<(rows: readonly Row[], searchText: string) => unknown>
+  toolbar: ButtonDefinitions<(rows: readonly Row[], searchText: string) => unknown>
   /** Buttons of each row. */
-  actions: Buttons<(row: Row) => unknown>
+  actions: ButtonDefinitions<(row: Row) => unknown>
   /** Functions by button key. A button is hidden in rows for which its function returns true. */
   withholds?: Readonly<Record<string, (row: Row) => boolean>>
   /** Adds a popup with the resident's latest check-up and constitution record. */

@@ -6,7 +6,7 @@ import { getSysWebUrl } from '@/config/cache'
 import { platform } from '@/platform'
 import type { Inputter } from '@/upload/upload'
 import { keepRowPositions } from './row-positions'
-import { loadCache, saveCache, saveGrid } from './stored-filters'
+import { loadCache, saveCache, saveSelectedGrid } from './stored-filters'
 import type { FilterControl, Filters, FurtherUpload, ListConfig, ListRow, PagedRows } from './types'
 
 const DEFAULT_PAGE_SIZE = 20
@@ -35,17 +35,17 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
   const listedCount = ref(0)
   const pageCurrent = ref(1)
   const loading = ref(true)
-  const hasFailed = ref(false)
+  const hasQueryFailed = ref(false)
   const selectedList = shallowRef<readonly Row[]>([])
   const uploadLoading = ref(false)
   /** Whether records are being sent. `uploadLoading` also covers the questions to the doctor before that. */
   const isSending = ref(false)
   let queryCount = 0
-  let resultShownAt = Number.NEGATIVE_INFINITY
+  let uploadResultShownAt = Number.NEGATIVE_INFINITY
   /** Page number of the displayed rows. While another page loads, `pageCurrent` is already the new number. */
-  let shownPage = 0
+  let shownPageNumber = 0
 
-  const isSelectable = (row: Row) => ticks?.accepts?.(row) ?? true
+  const isRowSelectable = (row: Row) => ticks?.accepts?.(row) ?? true
   const loadPage = (number: number) => config.load(formData.value, { number, size: pageSize })
 
   /** Loads the page again, and keeps saved rows in their places although they have moved to the first page. */
@@ -65,7 +65,7 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
    */
   async function runQuery(load: () => Promise<PagedRows<Row>>): Promise<boolean> {
     const queryNumber = ++queryCount
-    const queriedPage = pageCurrent.value
+    const queriedPageNumber = pageCurrent.value
     saveCache(formData.value, filterStorageKey)
     loading.value = true
     const page = await load().catch((error) => {
@@ -73,17 +73,17 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
     })
     if (queryNumber !== queryCount) return false
     loading.value = false
-    hasFailed.value = !page
+    hasQueryFailed.value = !page
     if (!page) $toast('查询失败，请重试')
     if (page || config.emptiesOnFailure) {
       listData.value = page?.rows ?? []
       totalRowCount.value = page?.total ?? 0
       listedCount.value = page?.listed ?? 0
-      shownPage = queriedPage
+      shownPageNumber = queriedPageNumber
     }
     // Deselects rows that the doctor no longer sees, such as one selected while another page was loading.
     const selectedIds = new Set(selectedList.value.map(({ id }) => id))
-    selectedList.value = listData.value.filter((row) => selectedIds.has(row.id) && isSelectable(row))
+    selectedList.value = listData.value.filter((row) => selectedIds.has(row.id) && isRowSelectable(row))
     return !!page
   }
 
@@ -114,7 +114,7 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
   /** Reloads the list after records have changed, and goes back a page if the last one is now empty. */
   async function initData(savedIdNumber = ''): Promise<void> {
     // While another page loads, the displayed rows aren't those of the new page, so they can't keep their places.
-    const shownRows = shownPage === pageCurrent.value ? listData.value : []
+    const shownRows = shownPageNumber === pageCurrent.value ? listData.value : []
     const isLoaded = await runQuery(() => reloadInPlace(shownRows))
     if (isLoaded && !listData.value.length && pageCurrent.value > 1) await changePage(pageCurrent.value - 1)
     if (savedIdNumber)
@@ -123,7 +123,7 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
 
   async function btnSearch(changes: Filters = {}): Promise<void> {
     formData.value = { ...formData.value, ...changes }
-    if (changes.divisionId !== undefined) saveGrid(String(changes.divisionId))
+    if (changes.divisionId !== undefined) saveSelectedGrid(String(changes.divisionId))
     pageCurrent.value = 1
     await getDataList()
   }
@@ -147,7 +147,7 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
 
   /** Selects rows, and tells the doctor if some of them can't be selected. */
   function selectionChange(rows: readonly Row[]): void {
-    const selectableRows = rows.filter(isSelectable)
+    const selectableRows = rows.filter(isRowSelectable)
     selectedList.value = selectableRows
     const unselectableCount = rows.length - selectableRows.length
     if (unselectableCount && ticks?.refusal) $toast(ticks.refusal(unselectableCount))
@@ -158,7 +158,7 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
     if (uploadLoading.value) return
     const rows = selectedList.value
     if (!rows.length) {
-      if (Date.now() - resultShownAt > RESULT_DISPLAY_MS) $toast(hint)
+      if (Date.now() - uploadResultShownAt > RESULT_DISPLAY_MS) $toast(hint)
       return
     }
     if (config.asksAddress !== false && !getSysWebUrl()) return $toast('请先设置上传地址!')
@@ -166,14 +166,14 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
     try {
       const refusalReason = await refusal(rows)
       if (refusalReason) return $toast(refusalReason)
-      const answer = asksInputter === false ? {} : await askInputter()
-      if (!answer) return
+      const inputterAnswer = asksInputter === false ? {} : await askInputter()
+      if (!inputterAnswer) return
       isSending.value = true
-      const { message } = await send(rows, answer.inputter)
+      const { message } = await send(rows, inputterAnswer.inputter)
       // Reloads through an event, because the doctor may have left this list and opened it again.
       platform.events.emit('refresh', { refresh: true })
       if (message) $toast(message)
-      resultShownAt = Date.now()
+      uploadResultShownAt = Date.now()
     } finally {
       uploadLoading.value = false
       isSending.value = false
@@ -204,7 +204,7 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
     pageCurrent,
     pageCount: computed(() => Math.max(1, Math.ceil(listedCount.value / pageSize))),
     loading,
-    hasFailed,
+    hasFailed: hasQueryFailed,
     activeFilterCount,
     selectedList,
     uploadLoading,

@@ -3,7 +3,7 @@ import { expect, it } from 'vitest'
 import { getPasswordDigest, hashForUserList } from '@/api/credentials'
 import { logIn } from '@/api/login'
 import { initTable, openDatabase } from '@/database/connection'
-import { loadCache, saveCache, saveGrid } from '@/lists/stored-filters'
+import { loadCache, saveCache, saveSelectedGrid } from '@/lists/stored-filters'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { getDefaultDoctor } from '@/widgets/default-doctor'
@@ -22,7 +22,7 @@ it('starts forms and lists with the doctor’s last choices, but not with those 
   platform.storage.set('userInfoList', JSON.stringify(users))
 
   await logIn(createLogin('李国栋'))
-  saveGrid('43')
+  saveSelectedGrid('43')
   saveCache({ uploadStatus: '未上传' }, 'highblood_follow_filters')
   platform.storage.set('kvotcmAssesDocInfo', { name: '王伟', doctorNo: '7' })
   const loadChoices = () => ({

@@ -6,7 +6,7 @@ import type { ChoiceStorageKey } from '@/store/remembered-choices'
 
 /** Returns the doctor last selected in `DeDoctorSelectPicker` under this key, or else the logged-in doctor. */
 export function getDefaultDoctor(storageKey: ChoiceStorageKey): { name: string; doctorNo: string } {
-  const lastChoice = parseRecord(platform.storage.get(storageKey))
-  const { name, doctorNo } = lastChoice ?? useAppStore().userInfo.doctorInfo ?? {}
+  const lastSelectedDoctor = parseRecord(platform.storage.get(storageKey))
+  const { name, doctorNo } = lastSelectedDoctor ?? useAppStore().userInfo.doctorInfo ?? {}
   return { name: toText(name), doctorNo: toText(doctorNo) }
 }

@@ -29,8 +29,8 @@ export const getIdNumberWarning = (number: string): string =>
 
 /** Returns the ID number in the form in which it is stored. Warns the doctor if it is invalid, but allows it. */
 export function normalizeAndCheckIdNumber(typedNumber: string): string {
-  const number = normalizeIdNumber(typedNumber)
-  const warning = getIdNumberWarning(number)
+  const idNumber = normalizeIdNumber(typedNumber)
+  const warning = getIdNumberWarning(idNumber)
   if (warning) $toast(warning)
-  return number
+  return idNumber
 }

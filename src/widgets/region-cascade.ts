@@ -5,7 +5,7 @@ import { queryRegionData } from '@/dictionary/regions'
 
 const LEVEL_COUNT = 6
 /** Selected automatically if the province level is hidden. */
-const DEFAULT_PROVINCE = 'Velmora'
+const DEFAULT_PROVINCE_NAME = 'Velmora'
 
 export interface RegionOption {
   code: string
@@ -47,7 +47,7 @@ export function useRegionCascade(hideLevels: () => number) {
       const isHidden = level < hideLevels()
       if (!(isHidden || (selectsSingleRegion && regions.length === 1)) || selectedItems.value[level]) return
       const defaultRegion =
-        level === 0 && isHidden && regions.find(({ name }) => name.includes(DEFAULT_PROVINCE))
+        level === 0 && isHidden && regions.find(({ name }) => name.includes(DEFAULT_PROVINCE_NAME))
       await selectRegion(level, defaultRegion || regions[0]!)
     } catch (error) {
       console.error('区划读取失败', error)
@@ -82,23 +82,28 @@ export function useRegionCascade(hideLevels: () => number) {
     if (!selectedCodes.length) return loadLevel(0, undefined, true)
     loading.value = true
     const columns: RegionOption[][] = []
-    const items: RegionOption[] = []
+    const storedRegions: RegionOption[] = []
     for (const [level, code] of selectedCodes.entries()) {
       const regions = await queryRegionData(level, selectedCodes[level - 1])
       if (regions.length) columns[level] = regions
-      items.push(regions.find((region) => region.code === code) ?? { code, name: '' })
+      storedRegions.push(regions.find((region) => region.code === code) ?? { code, name: '' })
     }
     if (requestNumber !== requestCount) return
-    selectedItems.value = items
+    selectedItems.value = storedRegions
     cascaderColumns.value = Array.from(columns, (column) => column ?? [])
     loading.value = false
-    if (selectedCodes.length < LEVEL_COUNT) await loadLevel(selectedCodes.length, items.at(-1), false)
+    if (selectedCodes.length < LEVEL_COUNT) await loadLevel(selectedCodes.length, storedRegions.at(-1), false)
   }
 
   const selectedRegion = computed((): SelectedRegion => {
-    const items = Array.from({ length: LEVEL_COUNT }, (_, level) => selectedItems.value[level])
-    const names = items.map((item) => item?.name ?? '')
-    return { codes: items.map((item) => item?.code ?? ''), names, fullAddress: names.join(''), items }
+    const selectedRegions = Array.from({ length: LEVEL_COUNT }, (_, level) => selectedItems.value[level])
+    const names = selectedRegions.map((item) => item?.name ?? '')
+    return {
+      codes: selectedRegions.map((item) => item?.code ?? ''),
+      names,
+      fullAddress: names.join(''),
+      items: selectedRegions,
+    }
   })
 
   return { selectedItems, cascaderColumns, loading, selectedRegion, selectTappedRegion, loadSelection }

@@ -14,7 +14,7 @@ export function useSuggestions<T>(
   const suggestions = shallowRef<readonly T[]>([])
   /** While true, the suggestions belong to an earlier text. */
   const isSearching = ref(false)
-  let lastText = ''
+  let lastSearchText = ''
   let searchCount = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -37,8 +37,8 @@ export function useSuggestions<T>(
     isSearching.value = true
     // Clears the suggestions if the new text can have further matches. These would move a suggestion just before the
     // doctor taps it.
-    if (!text.includes(lastText)) suggestions.value = []
-    lastText = text
+    if (!text.includes(lastSearchText)) suggestions.value = []
+    lastSearchText = text
     // Incremented before the delay, so that results for an earlier text are ignored meanwhile.
     const searchNumber = ++searchCount
     if (delay) timer = setTimeout(updateSuggestions, delay, text, searchNumber)

@@ -4,9 +4,9 @@ import type { PairField } from '@/forms/types'
 
 type PressureKeys<K extends string> = readonly [systolic: K, diastolic: K]
 
-export const pressureField = <K extends string>(
+export const createBloodPressureField = <K extends string>(
   keys: PressureKeys<K>,
-  others: Partial<PairField<K>> = {},
+  otherProperties: Partial<PairField<K>> = {},
 ): PairField<K> => ({
   kind: 'pair',
   label: '血压(mmHg)',
@@ -14,7 +14,7 @@ export const pressureField = <K extends string>(
   placeholders: ['收缩压', '舒张压'],
   whole: true,
   nature: 'measured',
-  ...others,
+  ...otherProperties,
 })
 
 type PressureMaximums = readonly [systolic: number, diastolic: number]
@@ -29,17 +29,17 @@ const diastolicRule = (maximum: number) => numberWithin(40, maximum, `舒张压�
 
 /** For forms in which the blood pressure may be missing. */
 export const optionalPressureRules = (
-  [systolic, diastolic]: PressureKeys<string>,
+  [systolicKey, diastolicKey]: PressureKeys<string>,
   maximums = DEFAULT_PRESSURE_MAXIMUMS,
 ): ValidationRules => ({
-  [systolic]: systolicRule(maximums[0]),
-  [diastolic]: diastolicRule(maximums[1]),
+  [systolicKey]: systolicRule(maximums[0]),
+  [diastolicKey]: diastolicRule(maximums[1]),
 })
 
-export const pressureRules = (
-  [systolic, diastolic]: PressureKeys<string>,
+export const requiredPressureRules = (
+  [systolicKey, diastolicKey]: PressureKeys<string>,
   maximums = DEFAULT_PRESSURE_MAXIMUMS,
 ): ValidationRules => ({
-  [systolic]: [required('收缩压不能为空'), systolicRule(maximums[0])],
-  [diastolic]: [required('舒张压不能为空'), diastolicRule(maximums[1])],
+  [systolicKey]: [required('收缩压不能为空'), systolicRule(maximums[0])],
+  [diastolicKey]: [required('舒张压不能为空'), diastolicRule(maximums[1])],
 })

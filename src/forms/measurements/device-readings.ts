@@ -18,19 +18,19 @@ import type { Form, FormRecord } from '@/forms/types'
 const getDeviceName = (devType: DeviceType) => findBoundDevice(devType)?.title || getTypeTitle(devType)
 
 /** Returns "10:32", or "12-20 10:32" for another day. Empty if the time is unknown. */
-function describeTime(time: number): string {
+function formatReadingTime(time: number): string {
   if (!time) return ''
   const date = new Date(time)
   return formatDate(date, date.toDateString() === new Date().toDateString() ? 'HH:MM' : 'mm-dd HH:MM')
 }
 
 /** Returns a text such as "10:32 血压计测得". */
-export const describeReading = (devType: DeviceType, measuredAt: number) =>
-  `${describeTime(measuredAt)} ${getDeviceName(devType)}测得`.trim()
+export const describeReadingOrigin = (devType: DeviceType, measuredAt: number) =>
+  `${formatReadingTime(measuredAt)} ${getDeviceName(devType)}测得`.trim()
 
 type AnyReading = MeasuredValues[ReadingType] & Pick<DeviceReading, 'devType' | 'measuredAt'>
 
-function describeValues(reading: AnyReading): string {
+function describeMeasuredValues(reading: AnyReading): string {
   if ('highPressure' in reading) return `${reading.highPressure}/${reading.lowPressure}`
   if ('weight' in reading)
     return [reading.high && `${reading.high}cm`, `${reading.weight}kg`].filter(Boolean).join(' ')
@@ -41,7 +41,7 @@ function describeValues(reading: AnyReading): string {
  * Returns whether readings can be filled in without a question: the record is of today, and the doctor hasn't saved it
  * since opening it.
  */
-function acceptsReadings({ record, state }: Form): boolean {
+function canFillInWithoutAsking({ record, state }: Form): boolean {
   const day = parseDay(record.followupDate || state.day)
   return !state.saved && (!day || day >= today())
 }
@@ -50,7 +50,10 @@ function acceptsReadings({ record, state }: Form): boolean {
  * Returns a handler that delays readings during a save, while the form is locked, and while the doctor is asked whose
  * record it is. If the resident may have changed meanwhile, the reading no longer counts as certain.
  */
-function delayWhileBusy<Reading>(form: Form, onReading: (reading: Reading, isFromResident: boolean) => void) {
+function delayReadingsWhileBusy<Reading>(
+  form: Form,
+  onReading: (reading: Reading, isFromResident: boolean) => void,
+) {
   const { state } = form
   const isBusy = () => state.locked === true || state.saving === true || state.undecided === true
   /** The handlers of the last reading that certainly belongs to the resident, and of the last one that may not. */
@@ -78,7 +81,7 @@ const CLOCK_TOLERANCE_MS = 60_000
  * Returns a function that suggests a reading beside its field, because it may belong to another resident. Ignores
  * readings that are older than the current suggestion.
  */
-function createSuggester(form: Form) {
+function createReadingSuggester(form: Form) {
   let lastSuggestion: { key: string; measuredAt: number } | undefined
   const hasSuggestion = () =>
     lastSuggestion !== undefined && form.suggestions[lastSuggestion.key] !== undefined
@@ -88,7 +91,7 @@ function createSuggester(form: Form) {
       for (const key of Object.keys(form.suggestions)) delete form.suggestions[key]
     },
   )
-  return (reading: AnyReading, values: FormRecord, take: () => void) => {
+  return (reading: AnyReading, values: FormRecord, onAccept: () => void) => {
     const [key] = Object.keys(values)
     const isAlreadyEntered = Object.entries(values).every(
       ([key, value]) => Number(form.record[key]) === Number(value),
@@ -98,8 +101,8 @@ function createSuggester(form: Form) {
     if (!key || isAlreadyEntered || !form.shownKeys().includes(key)) return
     if (hasSuggestion() && measuredAt && measuredAt < lastSuggestion!.measuredAt - CLOCK_TOLERANCE_MS) return
     if (!hasSuggestion()) $toast(`收到${getDeviceName(devType)}的测量值，请核对后填入`)
-    const text = `${describeReading(devType, measuredAt)} ${describeValues(reading)}`
-    form.suggestions[key] = { text: measuredAt ? text : `${text}，时间不明`, take }
+    const text = `${describeReadingOrigin(devType, measuredAt)} ${describeMeasuredValues(reading)}`
+    form.suggestions[key] = { text: measuredAt ? text : `${text}，时间不明`, take: onAccept }
     lastSuggestion = { key, measuredAt }
   }
 }
@@ -116,21 +119,21 @@ const getPageResident = ({ record, state }: Form) => ({
  */
 function useFormReadings<Type extends ReadingType>(
   form: Form,
-  devices: readonly Type[],
+  deviceTypes: readonly Type[],
   toRecord: (reading: DeviceReading<Type>) => FormRecord,
-  suggest = createSuggester(form),
+  suggest = createReadingSuggester(form),
   enterValues = form.enterValues,
 ): void {
   const onReading = (reading: DeviceReading<Type>, isFromResident: boolean) => {
     const values = toRecord(reading)
     const issues = 'issues' in reading ? reading.issues : []
-    const origin = [describeReading(reading.devType, reading.measuredAt), ...issues].join('；')
+    const origin = [describeReadingOrigin(reading.devType, reading.measuredAt), ...issues].join('；')
     const fillIn = () => enterValues(values, origin)
     const canOverwrite = !Object.keys(values).some(form.isTyped)
-    if (isFromResident && canOverwrite && acceptsReadings(form)) fillIn()
+    if (isFromResident && canOverwrite && canFillInWithoutAsking(form)) fillIn()
     else suggest(reading, values, fillIn)
   }
-  useReadings(devices, delayWhileBusy(form, onReading), getPageResident(form))
+  useReadings(deviceTypes, delayReadingsWhileBusy(form, onReading), getPageResident(form))
 }
 
 interface PressureReadingKeys {
@@ -153,13 +156,13 @@ function replaceReading(
   origin: string,
 ): void {
   const { record, origins } = form
-  const formerValues = keyGroups.map((keys) => {
+  const formerGroups = keyGroups.map((keys) => {
     const getText = () => keys.map((key) => record[key]).join('/')
     const isOfToday = keys.every((key) => !isBlank(record[key]) && origins[key]?.day === undefined)
     return { keys, getText, formerText: getText(), isOfToday, replaced: origins[keys[0]!]?.replaced ?? [] }
   })
   form.enterValues(values, origin)
-  for (const { keys, getText, formerText, isOfToday, replaced } of formerValues) {
+  for (const { keys, getText, formerText, isOfToday, replaced } of formerGroups) {
     const replacedReadings =
       isOfToday && formerText !== getText()
         ? [formerText, ...replaced].slice(0, MAX_REPLACED_READINGS)
@@ -176,9 +179,9 @@ export function usePressureReadings(
   form: Form,
   pressureKeys: PressureReadingKeys | (() => PressureReadingKeys),
 ): void {
-  const getKeys = () => (typeof pressureKeys === 'function' ? pressureKeys() : pressureKeys)
+  const getPressureKeys = () => (typeof pressureKeys === 'function' ? pressureKeys() : pressureKeys)
   const toRecord = (reading: MeasuredValues['YUWELL-BPM']) => {
-    const keys = getKeys()
+    const keys = getPressureKeys()
     const valueNames = Object.keys(keys) as (keyof PressureReadingKeys)[]
     // A pulse that the doctor has typed isn't replaced by that of the blood pressure monitor.
     const namesToFill = valueNames.filter(
@@ -187,7 +190,7 @@ export function usePressureReadings(
     return Object.fromEntries(namesToFill.map((valueName) => [keys[valueName], String(reading[valueName])]))
   }
   const enterPressure: Form['enterValues'] = (values, origin) => {
-    const { highPressure, lowPressure, heart } = getKeys()
+    const { highPressure, lowPressure, heart } = getPressureKeys()
     const keyGroups = [[highPressure, lowPressure], [heart]].map((keys) =>
       keys.filter((key) => key !== undefined && key in values),
     )
@@ -203,7 +206,7 @@ export const useTemperatureReadings = (form: Form, key: string) =>
   useFormReadings(form, ['Bioland-IT'], ({ value }) => ({ [key]: String(value) }))
 
 /** Fills in height in centimetres and weight in kilograms. Some scales send only one of them. */
-export const useBodyReadings = (
+export const useHeightAndWeightReadings = (
   form: Form,
   toRecord: (measured: { height?: number; weight?: number }) => FormRecord,
 ) => useFormReadings(form, ['SH'], ({ high, weight }) => toRecord({ height: high, weight }))
@@ -220,7 +223,7 @@ export function useOxygenReadings(form: Form, toRecord: (spo2: number) => FormRe
     () => {},
   )
   return ({ spo2, updatedAt }: Pick<OximeterRealtime, 'spo2' | 'updatedAt'>) =>
-    spo2 && form.enterValues(toRecord(spo2), describeReading('PULSE-OXIMETER', updatedAt))
+    spo2 && form.enterValues(toRecord(spo2), describeReadingOrigin('PULSE-OXIMETER', updatedAt))
 }
 
 /**
@@ -234,10 +237,10 @@ export function useLungTestReadings(
   const doubtfulTest = shallowRef<CopdLungFunctionRecord>()
   const onTest = async (test: CopdLungFunctionRecord, isFromResident: boolean) => {
     if (!isFromResident) doubtfulTest.value = test
-    if (!isFromResident || !acceptsReadings(form))
+    if (!isFromResident || !canFillInWithoutAsking(form))
       return $toast(`收到${getDeviceName('COPD-RESP')}的测量值，请核对后点“使用当前数据”`)
-    form.enterValues(await toRecord(test), describeReading('COPD-RESP', test.timestamp))
+    form.enterValues(await toRecord(test), describeReadingOrigin('COPD-RESP', test.timestamp))
   }
-  useLungTests(delayWhileBusy(form, onTest), getPageResident(form))
+  useLungTests(delayReadingsWhileBusy(form, onTest), getPageResident(form))
   return doubtfulTest
 }

@@ -2,7 +2,7 @@
 import { isBlank } from '@/common/values'
 import type { FormRecord, SingleChoiceField } from '../types'
 
-interface Answer {
+interface AnswerOption {
   text: string
   score: number
   /** The value to store, if it isn't the score. */
@@ -21,7 +21,7 @@ export interface Question {
   title: string
   /** Texts for the lowest and the highest score, shown instead of the title. */
   ends?: readonly [string, string]
-  options: readonly Answer[]
+  options: readonly AnswerOption[]
 }
 
 /** A range of scores. It ends at `to`, or where the next one begins. */
@@ -51,7 +51,7 @@ export interface Questionnaire {
 export const getQuestionLabel = ({ number, title }: Question): string =>
   number === undefined ? title : `${number}. ${title}`
 
-const getAnswerCode = ({ value, score }: Answer): string => value ?? String(score)
+const getAnswerCode = ({ value, score }: AnswerOption): string => value ?? String(score)
 
 export const getAnswerOptions = ({ options }: Question) =>
   options.map((answer) => ({ value: getAnswerCode(answer), text: answer.text, heading: answer.heading }))
@@ -65,7 +65,7 @@ export const createQuestionFields = (questions: readonly Question[]): SingleChoi
     wide: true,
   }))
 
-const findAnswer = ({ options }: Question, code: unknown): Answer | undefined =>
+const findAnswer = ({ options }: Question, code: unknown): AnswerOption | undefined =>
   options.find((answer) => getAnswerCode(answer) === String(code))
 
 /** Returns the values to store for the selected answer. Empty if the question has no such answer. */
@@ -81,13 +81,13 @@ export const findUnansweredQuestions = (questions: readonly Question[], record: 
  * Returns the score of the stored answer. If the question has no such answer, as in records with an older version of the
  * question, the stored number is the score. A missing answer scores 0.
  */
-export const getScore = (question: Question, record: FormRecord): number => {
+export const getQuestionScore = (question: Question, record: FormRecord): number => {
   const storedAnswer = record[question.key]
   return findAnswer(question, storedAnswer)?.score ?? (Number(storedAnswer) || 0)
 }
 
 export const sumScores = (questions: readonly Question[], record: FormRecord): number =>
-  questions.reduce((sum, question) => sum + getScore(question, record), 0)
+  questions.reduce((sum, question) => sum + getQuestionScore(question, record), 0)
 
 /** Returns undefined until all questions are answered, because a partial sum would make an illness look milder. */
 export const sumScoresIfComplete = (
@@ -97,8 +97,8 @@ export const sumScoresIfComplete = (
   findUnansweredQuestions(questions, record).length ? undefined : sumScores(questions, record)
 
 /** Returns undefined if no band contains the value. */
-export const findBand = <Found extends ScoreBand>(
-  bands: readonly Found[],
+export const findScoreBand = <Band extends ScoreBand>(
+  bands: readonly Band[],
   value: number,
-): Found | undefined =>
+): Band | undefined =>
   bands.findLast(({ from, to = Number.POSITIVE_INFINITY }) => from <= value && value <= to)

@@ -11,10 +11,10 @@ export interface ButtonOptions<Action> extends Partial<Omit<ButtonConfig, 'locat
 }
 
 /** The function to run, or options if the button differs from the default look of its key. */
-export type Button<Action> = Action | ButtonOptions<Action>
+export type ButtonDefinition<Action> = Action | ButtonOptions<Action>
 
 /** Buttons by the key under which the server grants them, in their default order. */
-export type Buttons<Action> = Readonly<Record<string, Button<Action>>>
+export type ButtonDefinitions<Action> = Readonly<Record<string, ButtonDefinition<Action>>>
 
 /** A button as the server grants it. `path` is its key, possibly followed by "?" and parameters. */
 export interface GrantedButton {
@@ -28,8 +28,9 @@ export interface ShownButton<Action> extends GrantedButton, Omit<ButtonConfig, '
 
 type AnyAction = (...args: never[]) => unknown
 
-const getButtonOptions = <Action extends AnyAction>(button: Button<Action>): ButtonOptions<Action> =>
-  typeof button === 'function' ? { run: button } : button
+const getButtonOptions = <Action extends AnyAction>(
+  button: ButtonDefinition<Action>,
+): ButtonOptions<Action> => (typeof button === 'function' ? { run: button } : button)
 
 const getButtonKey = ({ path }: GrantedButton) => path.split('?')[0]!
 
@@ -38,7 +39,7 @@ const getButtonKey = ({ path }: GrantedButton) => path.split('?')[0]!
  * button at all.
  */
 export function choosePageButtons<Action extends AnyAction>(
-  listButtons: Buttons<Action>,
+  listButtons: ButtonDefinitions<Action>,
   grantedButtons: readonly GrantedButton[],
 ): readonly ShownButton<Action>[] {
   const getDefaultButtons = () =>
@@ -48,8 +49,12 @@ export function choosePageButtons<Action extends AnyAction>(
   return (grantedButtons.length ? grantedButtons : getDefaultButtons())
     .filter((button) => Object.hasOwn(listButtons, getButtonKey(button)))
     .map(({ path, name }) => {
-      const { run, onlyGranted: _, ...look } = getButtonOptions(listButtons[getButtonKey({ path, name })]!)
-      const { type, icon, label = path } = { ...getButtonConfig(path), ...look }
+      const {
+        run,
+        onlyGranted: _,
+        ...appearance
+      } = getButtonOptions(listButtons[getButtonKey({ path, name })]!)
+      const { type, icon, label = path } = { ...getButtonConfig(path), ...appearance }
       return { path, name: name || label, type, icon, run }
     })
 }

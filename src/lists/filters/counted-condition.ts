@@ -5,7 +5,7 @@ import type { CountedRecords } from '../types'
  * Returns the SQL condition for the rows that a filter counts, in one grid or in all. Appends its values to `values`,
  * because the SQL refers to them by position.
  */
-export function buildCountedCondition(
+export function buildCountedRowsCondition(
   { type }: CountedRecords,
   divisionId: string,
   values: unknown[],

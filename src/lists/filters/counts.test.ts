@@ -2,7 +2,7 @@ import { beforeAll, expect, it, vi } from 'vitest'
 import { addModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { installTestPlatform } from '@/platform/testing'
-import { countInRange, type DayCounts, QUICK_RANGES, readDayCounts } from './day-counts'
+import { countRecordsInRange, type DayCounts, QUICK_RANGES, readDayCounts } from './day-counts'
 import { readQuarterCounts } from './quarter-counts'
 
 const timeOf = (day: string, time = '00:00') => new Date(`${day}T${time}`).getTime()
@@ -61,7 +61,7 @@ it('adds up the counts within a range', () => {
     ['2026-05-11', 2],
     ['2026-05-17', 4],
   ])
-  expect(countInRange(dayCounts, QUICK_RANGES.week.range())).toBe(6)
-  expect(countInRange(dayCounts, ['2026-05-10'])).toBe(1)
-  expect(countInRange(dayCounts, [])).toBe(0)
+  expect(countRecordsInRange(dayCounts, QUICK_RANGES.week.range())).toBe(6)
+  expect(countRecordsInRange(dayCounts, ['2026-05-10'])).toBe(1)
+  expect(countRecordsInRange(dayCounts, [])).toBe(0)
 })

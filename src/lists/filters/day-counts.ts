@@ -3,7 +3,7 @@ import dayjs from 'dayjs'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { queryWithCache } from '../query/query-cache'
 import type { CountedRecords, DayRange } from '../types'
-import { buildCountedCondition } from './counted-condition'
+import { buildCountedRowsCondition } from './counted-condition'
 
 const DAY_MS = 86_400_000
 const DAY_FORMAT = 'YYYY-MM-DD'
@@ -31,7 +31,7 @@ export async function readDayCounts(
 ): Promise<DayCounts> {
   const timeZoneOffsetMs = new Date().getTimezoneOffset() * 60_000
   const values: unknown[] = [timeZoneOffsetMs, dayjs().subtract(1, 'year').startOf('year').valueOf()]
-  const conditions = [buildCountedCondition(records, divisionId, values)]
+  const conditions = [buildCountedRowsCondition(records, divisionId, values)]
   if (dateField === 'nextFlupDate' && !countsAll) conditions.push(buildLatestVisitCondition(records))
   const rows = await queryWithCache<{ day: number; records: number }>(
     `SELECT CAST((${dateField} - ?1) / ${DAY_MS} AS INTEGER) AS day, count(*) AS records
@@ -43,7 +43,7 @@ export async function readDayCounts(
   )
 }
 
-export const countInRange = (counts: DayCounts, [first = '', last = first]: DayRange): number =>
+export const countRecordsInRange = (counts: DayCounts, [first = '', last = first]: DayRange): number =>
   [...counts].reduce((sum, [day, records]) => sum + (day >= first && day <= last ? records : 0), 0)
 
 const getMonthRange = (monthsFromNow: number): DayRange => {

@@ -2,7 +2,7 @@
 import dayjs from 'dayjs'
 import { queryWithCache } from '../query/query-cache'
 import type { CountedRecords } from '../types'
-import { buildCountedCondition } from './counted-condition'
+import { buildCountedRowsCondition } from './counted-condition'
 
 export interface VisitCounts {
   /** Quarter from 1 to 4, or month from 1 to 12. */
@@ -44,7 +44,7 @@ const buildMonthSql = (column: string, monthStarts: readonly number[]) =>
 async function readResidentGroups(records: CountedRecords, divisionId: string, year: number) {
   const monthStarts = Array.from({ length: 13 }, (_, month) => new Date(year, month, 1).getTime())
   const values: unknown[] = [...monthStarts]
-  const condition = buildCountedCondition(records, divisionId, values)
+  const condition = buildCountedRowsCondition(records, divisionId, values)
   // The filter runs before the month is computed, because most dates are in other years.
   const buildMonthSetSql = (column: string) =>
     `sum(DISTINCT 1 << (${buildMonthSql(column, monthStarts)})) FILTER (WHERE ${column} >= ?1 AND ${column} < ?13)`
@@ -68,8 +68,8 @@ export async function readQuarterCounts(
     console.error('随访统计失败', error)
     return []
   })
-  const countResidents = (has: (group: ResidentGroup) => boolean | number) =>
-    groups.reduce((sum, group) => sum + (has(group) ? group.residents : 0), 0)
+  const countResidents = (isCounted: (group: ResidentGroup) => boolean | number) =>
+    groups.reduce((sum, group) => sum + (isCounted(group) ? group.residents : 0), 0)
   const residentCount = countResidents(() => true)
   /** Counts residents without a visit in `visitMonthBits` as unvisited. */
   const createCounts = (

@@ -4,7 +4,7 @@
  */
 import { buildConditionSql, buildWhereSql, type FilterCondition, getConditionValues } from './condition'
 
-interface LatestQuery {
+interface LatestRecordsQuery {
   table: string
   kind: readonly FilterCondition[]
   conditions: readonly FilterCondition[]
@@ -17,17 +17,17 @@ interface LatestQuery {
  * Returns a recursive table expression with the ID numbers of all residents who have a record, even a deleted one. Its
  * last row is NULL.
  */
-export const buildOwnersSql = (table: string, per: string) => `owner (name) AS (
-  SELECT min(${per}) FROM ${table} WHERE ${per} >= ''
+export const buildRecordOwnersSql = (table: string, idNumberColumn: string) => `owner (name) AS (
+  SELECT min(${idNumberColumn}) FROM ${table} WHERE ${idNumberColumn} >= ''
   UNION ALL
-  SELECT (SELECT min(${per}) FROM ${table} WHERE ${per} > name) FROM owner WHERE name IS NOT NULL
+  SELECT (SELECT min(${idNumberColumn}) FROM ${table} WHERE ${idNumberColumn} > name) FROM owner WHERE name IS NOT NULL
 )`
 
 /**
  * The plus before the table's name stops SQLite from using the filters' indexes, with which it would search the whole
  * table for each resident.
  */
-const buildMatchSql = ({ table, kind, conditions }: LatestQuery) =>
+const buildMatchSql = ({ table, kind, conditions }: LatestRecordsQuery) =>
   [
     ...conditions.map((condition) => buildConditionSql(`+${table}`, condition)),
     buildWhereSql(table, kind),
@@ -39,21 +39,21 @@ const buildMatchSql = ({ table, kind, conditions }: LatestQuery) =>
 const buildLaterRecordSql = ({
   table,
   kind,
-  latest: { per, by },
-}: LatestQuery) => `name LIKE '%x' AND EXISTS (
-  SELECT 1 FROM ${table} AS same WHERE same.${per} = iif(name = upper(name), lower(name), upper(name))
-    AND same.${by} > ifnull(time, -9e999) AND ${buildWhereSql('same', kind)}
+  latest: { per: idNumberColumn, by: timeColumn },
+}: LatestRecordsQuery) => `name LIKE '%x' AND EXISTS (
+  SELECT 1 FROM ${table} AS same WHERE same.${idNumberColumn} = iif(name = upper(name), lower(name), upper(name))
+    AND same.${timeColumn} > ifnull(time, -9e999) AND ${buildWhereSql('same', kind)}
 )`
 
 /** Finds the latest records that meet the filters. Returns their row IDs in order, and their total number with each. */
-export function buildLatestQuery(query: LatestQuery) {
+export function buildLatestRecordsQuery(query: LatestRecordsQuery) {
   const { table, kind, conditions, order, latest } = query
   const columns = ['rowid AS place', ...order].map((column) => `${table}.${column}`).join()
   const ownerColumn = `${table}.${latest.per}`
   const matchValues = getConditionValues([...conditions, ...kind])
   return {
     // Lists every record without an ID number, because it isn't known which of them belong to the same resident.
-    sql: `WITH RECURSIVE ${buildOwnersSql(table, latest.per)}, latest (name, time) AS MATERIALIZED (
+    sql: `WITH RECURSIVE ${buildRecordOwnersSql(table, latest.per)}, latest (name, time) AS MATERIALIZED (
         SELECT name, (SELECT max(${latest.by}) FROM ${table} WHERE ${ownerColumn} = name AND ${buildWhereSql(table, kind)})
         FROM owner WHERE name > ''
       )
@@ -69,10 +69,10 @@ export function buildLatestQuery(query: LatestQuery) {
 }
 
 /** Counts the residents with a record that meets the filters, even if it isn't their latest. */
-export function buildOwnerCountQuery(query: LatestQuery) {
+export function buildOwnerCountQuery(query: LatestRecordsQuery) {
   const { table, kind, conditions, latest } = query
   return {
-    sql: `WITH RECURSIVE ${buildOwnersSql(table, latest.per)} SELECT count(DISTINCT upper(name)) AS total FROM owner
+    sql: `WITH RECURSIVE ${buildRecordOwnersSql(table, latest.per)} SELECT count(DISTINCT upper(name)) AS total FROM owner
       WHERE EXISTS (SELECT 1 FROM ${table} WHERE ${table}.${latest.per} = name AND ${buildMatchSql(query)})`,
     values: getConditionValues([...conditions, ...kind]),
   }

@@ -4,7 +4,7 @@ import type { SqlInput } from '@/platform'
 import { parseRecord } from '@/records/stored-record'
 import type { PagedRows, Pagination } from '../types'
 import { buildWhereSql, type FilterCondition, getConditionValues } from './condition'
-import { buildLatestQuery, buildOwnerCountQuery } from './latest-records'
+import { buildLatestRecordsQuery, buildOwnerCountQuery } from './latest-records'
 import { queryWithCache } from './query-cache'
 
 export interface ListQuery {
@@ -26,7 +26,7 @@ export interface ListQuery {
   latest?: { per: string; by: string }
 }
 
-interface Statement {
+interface SqlStatement {
   sql: string
   values: readonly SqlInput[]
 }
@@ -35,12 +35,15 @@ const buildOrderSql = ({ table, order }: ListQuery) =>
   `ORDER BY ${order.map((column) => `${table}.${column} DESC`).join()}`
 
 /** Returns the statements that find the rows of a page and count all of them. */
-function buildPageStatements(query: ListQuery): { rowIdStatement: Statement; countStatement: Statement } {
+function buildPageStatements(query: ListQuery): {
+  rowIdStatement: SqlStatement
+  countStatement: SqlStatement
+} {
   const { table, kind = [], conditions, latest } = query
   if (latest) {
     const latestQuery = { ...query, kind, latest }
     return {
-      rowIdStatement: buildLatestQuery(latestQuery),
+      rowIdStatement: buildLatestRecordsQuery(latestQuery),
       countStatement: buildOwnerCountQuery(latestQuery),
     }
   }
@@ -57,7 +60,7 @@ function buildPageStatements(query: ListQuery): { rowIdStatement: Statement; cou
 }
 
 /** Finds the row IDs first, which needs only indexed columns, and then reads just the rows of this page. */
-function readRows<Row>(query: ListQuery, rowIdStatement: Statement, { number, size }: Pagination) {
+function readPageRows<Row>(query: ListQuery, rowIdStatement: SqlStatement, { number, size }: Pagination) {
   const { table, columns, formFields } = query
   const jsonFieldsSql = formFields?.map((field) => `'${field}', data -> '$.${field}'`).join()
   const formSql = jsonFieldsSql ? `CASE WHEN json_valid(data) THEN json_object(${jsonFieldsSql}) END` : 'NULL'
@@ -77,7 +80,7 @@ export async function readListPage<Row>(
 ): Promise<PagedRows<RowWithForm<Row>>> {
   const { rowIdStatement, countStatement } = buildPageStatements(query)
   const [rows, [countRow]] = await Promise.all([
-    readRows<Row>(query, rowIdStatement, pagination),
+    readPageRows<Row>(query, rowIdStatement, pagination),
     queryWithCache<{ total: number }>(countStatement.sql, countStatement.values),
   ])
   const matchCount = countRow?.total ?? 0

@@ -4,7 +4,7 @@ import type { SqlParameters } from '@/database/operations'
 import { waitForSqliteReady } from '@/database/ready'
 import type { SqlRow } from '@/platform'
 
-const CACHE_LIMIT = 50
+const CACHED_QUERY_LIMIT = 50
 
 const cachedRows = new Map<string, unknown[]>()
 let cachedVersion = ''
@@ -18,7 +18,7 @@ async function readDatabaseVersion(): Promise<string> {
 export async function queryWithCache<T = SqlRow>(sql: string, values: SqlParameters = []): Promise<T[]> {
   await waitForSqliteReady()
   const version = await readDatabaseVersion()
-  if (version !== cachedVersion || cachedRows.size > CACHE_LIMIT) cachedRows.clear()
+  if (version !== cachedVersion || cachedRows.size > CACHED_QUERY_LIMIT) cachedRows.clear()
   cachedVersion = version
   const key = JSON.stringify([sql, values])
   const cachedResult = cachedRows.get(key)

@@ -1,7 +1,7 @@
 /** Fills readings from measuring devices into the check-up, whatever tab is shown. */
 
 import {
-  useBodyReadings,
+  useHeightAndWeightReadings,
   usePressureReadings,
   useTemperatureReadings,
 } from '@/forms/measurements/device-readings'
@@ -14,7 +14,7 @@ export function useCheckupReadings(form: Form): void {
     const [highPressure, lowPressure] = getPressureKeys(form.record.measuredArm)
     return { highPressure, lowPressure, heart: `${VITAL_SIGNS_KEY}.pulseRate` }
   })
-  useBodyReadings(form, ({ height, weight }) => {
+  useHeightAndWeightReadings(form, ({ height, weight }) => {
     const shouldTruncate = Number(form.settings().shToInt) === 1
     const measurements = { height, weight }
     return Object.fromEntries(

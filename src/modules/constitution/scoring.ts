@@ -4,7 +4,12 @@
  */
 import { tcmConsultation } from '@/dictionary/tables/constitution-findings'
 import { questionList } from '@/dictionary/tables/constitution-questions'
-import { findBand, getScore, type Question, type ScoreBand } from '@/forms/questions/questionnaire'
+import {
+  findScoreBand,
+  getQuestionScore,
+  type Question,
+  type ScoreBand,
+} from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
 
 const BALANCED_TYPE = '平和质'
@@ -47,10 +52,10 @@ export const constitutionQuestions: readonly NumberedQuestion[] = questionList.m
 )
 
 export const findUnanswered = (record: FormRecord): NumberedQuestion[] =>
-  constitutionQuestions.filter((question) => !getScore(question, record))
+  constitutionQuestions.filter((question) => !getQuestionScore(question, record))
 
 const getScores = (numbers: readonly number[], record: FormRecord) =>
-  numbers.map((number) => getScore(constitutionQuestions[number - 1]!, record))
+  numbers.map((number) => getQuestionScore(constitutionQuestions[number - 1]!, record))
 
 const reverseScore = (score: number) => (score ? 6 - score : 0)
 
@@ -62,7 +67,7 @@ const VERDICT_BANDS: readonly (ScoreBand & { verdict: Verdict })[] = [
   { from: 11, verdict: '是' },
 ]
 
-const getVerdict = (score: number): Verdict => findBand(VERDICT_BANDS, score)!.verdict
+const getVerdict = (score: number): Verdict => findScoreBand(VERDICT_BANDS, score)!.verdict
 
 /** Only residents without another constitution are balanced. "基本是" means that they tend to another one. */
 function getBalancedVerdict(score: number, otherScores: readonly number[]): Verdict {

@@ -2,7 +2,7 @@
 import { isBlank, isRecord, toRecords, toText } from '@/common/values'
 import { getServerQuestionnaire } from '@/config/questionnaires'
 import type { SetOptions } from '@/config/types'
-import { findBand, type Question, type Questionnaire, sumScores } from '@/forms/questions/questionnaire'
+import { findScoreBand, type Question, type Questionnaire, sumScores } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
 import { createEmptyTexts } from '@/records/blank'
 
@@ -81,7 +81,7 @@ const SCORED_QUESTIONS = DEFAULT_QUESTIONNAIRE.questions
 export const getTotalScore = (record: FormRecord): number => sumScores(SCORED_QUESTIONS, record)
 
 export const needsExamination = ({ bands }: Questionnaire, total: number): boolean =>
-  findBand(bands, total) !== undefined
+  findScoreBand(bands, total) !== undefined
 
 const AGE_BANDS = [
   { from: 40, score: 0 },
@@ -98,14 +98,17 @@ const BODY_MASS_BANDS = [
 
 /** Returns an empty answer for residents under 40, to clear that of another resident. */
 export const getAgeAnswer = (age: number | ''): FormRecord =>
-  age === '' ? {} : { [getAnswerKey(AGE_QUESTION_ID)]: toText(findBand(AGE_BANDS, age)?.score) }
+  age === '' ? {} : { [getAnswerKey(AGE_QUESTION_ID)]: toText(findScoreBand(AGE_BANDS, age)?.score) }
 
 /** Returns the index with one decimal and the answer that follows from it, or nothing if a measurement is missing. */
 export function getBodyMassAnswer({ height, weight }: FormRecord): FormRecord {
   const [metres, kilograms] = [Number.parseFloat(String(height)) / 100, Number.parseFloat(String(weight))]
   if (!(metres > 0 && kilograms > 0)) return {}
   const bmi = (kilograms / metres ** 2).toFixed(1)
-  return { bmi, [getAnswerKey(BODY_MASS_QUESTION_ID)]: toText(findBand(BODY_MASS_BANDS, Number(bmi))?.score) }
+  return {
+    bmi,
+    [getAnswerKey(BODY_MASS_QUESTION_ID)]: toText(findScoreBand(BODY_MASS_BANDS, Number(bmi))?.score),
+  }
 }
 
 /**

@@ -1,5 +1,5 @@
 import { required, type ValidationRules } from '@/forms/checks'
-import { pressureRules, WIDE_PRESSURE_MAXIMUMS } from '@/forms/measurements/blood-pressure'
+import { requiredPressureRules, WIDE_PRESSURE_MAXIMUMS } from '@/forms/measurements/blood-pressure'
 import type { Form } from '@/forms/types'
 import {
   COMMON_VISIT_RULES,
@@ -14,7 +14,7 @@ const COPD_VISIT_RULES: ValidationRules = {
   copdchange: required('发生转型不能为空'),
   copdType: required('请选择病例种类'),
   copdSymptoms: required('请选择症状'),
-  ...pressureRules(['bloodPressure', 'bloodPressureTwo'], WIDE_PRESSURE_MAXIMUMS),
+  ...requiredPressureRules(['bloodPressure', 'bloodPressureTwo'], WIDE_PRESSURE_MAXIMUMS),
   currentWeight: required('体重不能为空'),
   height: required('身高不能为空'),
   currentBodMasIndx: required('体质指数不能为空'),

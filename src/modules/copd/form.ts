@@ -1,7 +1,7 @@
 /** The form of routine COPD visits, in the order of the paper form. */
 import { isBlank } from '@/common/values'
 import type { OptionItem } from '@/dictionary'
-import { pressureField } from '@/forms/measurements/blood-pressure'
+import { createBloodPressureField } from '@/forms/measurements/blood-pressure'
 import { createBodyMassIndexHandler } from '@/forms/measurements/body-mass'
 import type {
   DateField,
@@ -222,7 +222,7 @@ export const copdForm: FormDefinition<VisitKey> = {
       fields: [
         createChoiceField('口唇紫绀', 'kczg', signList),
         createChoiceField('外周水肿', 'wzsz', signList),
-        pressureField(['bloodPressure', 'bloodPressureTwo'], { marked: true }),
+        createBloodPressureField(['bloodPressure', 'bloodPressureTwo'], { marked: true }),
         createNumberField('体重(kg)', 'currentWeight', undefined, {
           marked: true,
           on: { blur: setBodyMassIndex },

@@ -1,5 +1,5 @@
 import { oneOf, required, type ValidationRules } from '@/forms/checks'
-import { pressureRules, WIDE_PRESSURE_MAXIMUMS } from '@/forms/measurements/blood-pressure'
+import { requiredPressureRules, WIDE_PRESSURE_MAXIMUMS } from '@/forms/measurements/blood-pressure'
 import type { Form } from '@/forms/types'
 import {
   COMMON_VISIT_RULES,
@@ -15,7 +15,7 @@ const DIABETES_VISIT_RULES: ValidationRules = {
   diabeteschange: required('发生转型不能为空'),
   diabatesType: required('请选择病例种类'),
   diabatesSymptoms: required('请选择症状'),
-  ...pressureRules(['bloodPressure', 'bloodPressureTwo'], WIDE_PRESSURE_MAXIMUMS),
+  ...requiredPressureRules(['bloodPressure', 'bloodPressureTwo'], WIDE_PRESSURE_MAXIMUMS),
   currentWeight: required('体重不能为空'),
   targtWeight: required('体重目标不能为空'),
   height: required('身高不能为空'),

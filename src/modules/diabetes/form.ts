@@ -1,6 +1,6 @@
 /** The form of diabetes visits, in the order of the paper form. */
 
-import { pressureField } from '@/forms/measurements/blood-pressure'
+import { createBloodPressureField } from '@/forms/measurements/blood-pressure'
 import { createBodyMassIndexHandler } from '@/forms/measurements/body-mass'
 import type { FieldHandler, Form, FormCondition, FormDefinition, PairField } from '@/forms/types'
 import { combineHandlers, withUndo } from '@/forms/undo'
@@ -105,7 +105,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
       title: '体征',
       nature: 'measured',
       fields: [
-        pressureField(['bloodPressure', 'bloodPressureTwo'], { marked: true }),
+        createBloodPressureField(['bloodPressure', 'bloodPressureTwo'], { marked: true }),
         ...createBodyFields(
           ['currentWeight', 'targtWeight'],
           ['currentBodMasIndx', 'targtBodMasIndx'],

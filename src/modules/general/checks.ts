@@ -1,11 +1,11 @@
 import { required, type ValidationRules } from '@/forms/checks'
 import { getDicVal } from '@/forms/codes'
-import { pressureRules } from '@/forms/measurements/blood-pressure'
+import { requiredPressureRules } from '@/forms/measurements/blood-pressure'
 import type { Form } from '@/forms/types'
 import { COMMON_VISIT_RULES, omitHiddenFieldRules } from '@/visits/form/checks'
 
 const GENERAL_VISIT_RULES: ValidationRules = {
-  ...pressureRules(['systolicPressure', 'diastolicPressure']),
+  ...requiredPressureRules(['systolicPressure', 'diastolicPressure']),
   heartRate: required('心率不能为空'),
   height: required('身高不能为空'),
   weight: required('体重不能为空'),

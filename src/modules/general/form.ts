@@ -3,7 +3,7 @@ import type { OptionListName } from '@/dictionary'
 import { getDictionaryEntries } from '@/dictionary/dictionary-options'
 import { getDicVal } from '@/forms/codes'
 import { toCodes } from '@/forms/conditions'
-import { pressureField } from '@/forms/measurements/blood-pressure'
+import { createBloodPressureField } from '@/forms/measurements/blood-pressure'
 import type { Form, FormCondition, FormDefinition, OptionSource, ValueNature } from '@/forms/types'
 import { inCareCondition } from '@/visits/form/common-fields'
 import { planAdditionalVisit, updateNextDateWithUndo } from '@/visits/form/dates'
@@ -119,7 +119,7 @@ export const generalForm: FormDefinition<VisitKey> = {
       title: '体征',
       nature: 'measured',
       fields: [
-        pressureField(['systolicPressure', 'diastolicPressure'], { marked: true }),
+        createBloodPressureField(['systolicPressure', 'diastolicPressure'], { marked: true }),
         {
           kind: 'number',
           label: '心率(次/分钟)',

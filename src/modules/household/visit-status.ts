@@ -5,7 +5,7 @@ import { buildResidentsCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { buildDueVisitCondition } from '@/database/unsent'
 import type { FilterCondition } from '@/lists/query/condition'
-import { buildOwnersSql } from '@/lists/query/latest-records'
+import { buildRecordOwnersSql } from '@/lists/query/latest-records'
 import { getVisitRecordKind } from '@/visits/kind'
 import { routineVisitKinds } from './members/visits'
 
@@ -92,7 +92,7 @@ const buildMemberVisitCondition = (condition: string) =>
 /** Finds households with a visited member. Starts with the residents, who are fewer than their visits. */
 const buildVisitedMemberCondition = (table: string) =>
   `familyFile.id IN (
-    WITH RECURSIVE ${buildOwnersSql(table, 'certNumId')} SELECT familyId FROM owner JOIN familyMember ON certNumId = name
+    WITH RECURSIVE ${buildRecordOwnersSql(table, 'certNumId')} SELECT familyId FROM owner JOIN familyMember ON certNumId = name
     WHERE EXISTS (SELECT 1 FROM ${table} WHERE ${table}.certNumId = name AND ${MADE_VISIT_CONDITION}))`
 
 const VISITED_MEMBER_CONDITION = `(${buildVisitedMemberCondition('followUp')} OR ${buildVisitedMemberCondition('commonFollowUp')})`

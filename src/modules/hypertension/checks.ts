@@ -1,5 +1,5 @@
 import { oneOf, required, type ValidationRules } from '@/forms/checks'
-import { pressureRules } from '@/forms/measurements/blood-pressure'
+import { requiredPressureRules } from '@/forms/measurements/blood-pressure'
 import type { Form } from '@/forms/types'
 import {
   COMMON_VISIT_RULES,
@@ -13,7 +13,7 @@ import { INTERMITTENT_MEDICATION_CODE } from '@/visits/form/codes'
 
 const HYPERTENSION_VISIT_RULES: ValidationRules = {
   hyptensSymptoms: required('请选择症状'),
-  ...pressureRules(['systolicPress', 'diastolicPress']),
+  ...requiredPressureRules(['systolicPress', 'diastolicPress']),
   rate: required('心率不能为空'),
   bodyMassIndex: required('体质不能为空'),
   targetBmi: required('体质不能为空'),

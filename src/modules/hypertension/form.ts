@@ -2,7 +2,7 @@
 import { watch } from 'vue'
 import { isRightIdCardLength } from '@/common/id-card'
 import { toText } from '@/common/values'
-import { pressureField } from '@/forms/measurements/blood-pressure'
+import { createBloodPressureField } from '@/forms/measurements/blood-pressure'
 import { createBodyMassIndexHandler } from '@/forms/measurements/body-mass'
 import type { Form, FormCondition, FormDefinition } from '@/forms/types'
 import { clearFieldsWhile, withUndo } from '@/forms/undo'
@@ -93,7 +93,7 @@ export const hypertensionForm: FormDefinition<VisitKey> = {
       title: '体征',
       nature: 'measured',
       fields: [
-        pressureField(BLOOD_PRESSURE_KEYS, {
+        createBloodPressureField(BLOOD_PRESSURE_KEYS, {
           anew: true,
           marked: true,
           on: { input: updateClassWithUndo },

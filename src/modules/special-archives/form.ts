@@ -3,7 +3,7 @@ import { today } from '@/common/dates'
 import { $toast } from '@/common/toast'
 import { getDoctorOptions } from '@/dictionary/dictionary-options'
 import { createOptions } from '@/dictionary/options/option'
-import { pressureField } from '@/forms/measurements/blood-pressure'
+import { createBloodPressureField } from '@/forms/measurements/blood-pressure'
 import { createBodyMassIndexHandler } from '@/forms/measurements/body-mass'
 import { residentIdentityFields } from '@/forms/resident-identity-fields'
 import type { Card, Field, FormDefinition, FormRecord, ResidentField } from '@/forms/types'
@@ -104,7 +104,7 @@ export const hypertensionArchiveForm: SpecialArchiveForm = {
           { kind: 'number', label: '身高(cm)', key: 'height', on: { blur: setBodyMassIndex } },
           { kind: 'number', label: '体重(kg)', key: 'weight', on: { blur: setBodyMassIndex } },
           { kind: 'number', label: 'BMI', key: 'bodyMassIndex' },
-          pressureField(BLOOD_PRESSURE_KEYS),
+          createBloodPressureField(BLOOD_PRESSURE_KEYS),
         ],
       },
       {
@@ -144,7 +144,7 @@ export const diabetesArchiveForm: SpecialArchiveForm = {
           { kind: 'number', label: '建卡空腹血糖', key: 'fasBdGluMg', unit: 'mmol/L' },
           { kind: 'number', label: '建卡餐后血糖', key: 'posBdGluMg', unit: 'mmol/L' },
           { kind: 'number', label: '糖化血红蛋白(%)', key: 'glyHemo' },
-          pressureField(BLOOD_PRESSURE_KEYS),
+          createBloodPressureField(BLOOD_PRESSURE_KEYS),
         ],
       },
       {

@@ -3,7 +3,7 @@ import { storedTimeToDay } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { toRecords, toText } from '@/common/values'
 import type { SetOptions } from '@/config/types'
-import { type CarriedOverValues, carryOver, getValueNature, mergeCarriedOver } from '@/forms/carry-over'
+import { type CarriedOverValues, carryOver, getValueNature, mergeCarriedOverValues } from '@/forms/carry-over'
 import type { FormRecord, Origins } from '@/forms/types'
 import type { PageQuery } from '@/platform'
 import { findCounterpart } from '@/records/merge'
@@ -67,7 +67,10 @@ export const mergeConvertedIntoCopy = (
   copiedValues: CarriedOverValues,
   convertedValues: CarriedOverValues,
 ): CarriedOverValues =>
-  mergeCarriedOver(omitValues(copiedValues, findMeetingKeyGroups(convertedValues).flat()), convertedValues)
+  mergeCarriedOverValues(
+    omitValues(copiedValues, findMeetingKeyGroups(convertedValues).flat()),
+    convertedValues,
+  )
 
 /**
  * Merges converted values into the visit that is stored for the same day, perhaps by a colleague. Its answers about the
@@ -86,7 +89,7 @@ export function mergeConvertedIntoStored(
   const outcomeKeys = keepsStoredOutcome
     ? getMissedVisitKeys(hasCareEnded(record) ? record : convertedValues.record)
     : []
-  return mergeCarriedOver(
+  return mergeCarriedOverValues(
     storedValues,
     omitValues(convertedValues, [...answeredKeyGroups.flat(), ...outcomeKeys]),
   )
@@ -154,7 +157,7 @@ export async function convertVisit(
       to,
     )
   })
-  return (await Promise.all(conversions)).reduce(mergeCarriedOver, {
+  return (await Promise.all(conversions)).reduce(mergeCarriedOverValues, {
     record: { residentName, certNumId },
     origins: {},
   })

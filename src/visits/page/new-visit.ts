@@ -2,7 +2,7 @@
 import { today } from '@/common/dates'
 import { toText } from '@/common/values'
 import type { SetOptions, SignBookData, UserInfo } from '@/config/types'
-import { type CarriedOverValues, carryOver, findUndatedKeys } from '@/forms/carry-over'
+import { type CarriedOverValues, carryOver, findMissingDateKeys } from '@/forms/carry-over'
 import { getSettingByPath } from '@/forms/conditions'
 import { type FormRecord, findField } from '@/forms/types'
 import { createEmptyTexts } from '@/records/blank'
@@ -113,7 +113,7 @@ export function copyEarlierVisit(
   const emptyEntries = Object.keys(earlierVisit.record).map((key) => [key, blank[key] ?? ''])
   const dates = createDates(kind, context, day)
   // The date of an undated finding stays empty, because today's date would be wrong.
-  const undatedKeys = findUndatedKeys(form, record).filter((key) => dates[key])
+  const undatedKeys = findMissingDateKeys(form, record).filter((key) => dates[key])
   // The doctor's name and number must belong together.
   const hasDoctor = 'flupDoc' in record || 'flupDocId' in record
   return {

@@ -10,7 +10,7 @@ import {
   findDateKey,
   getValueNature,
   isDayDependent,
-  mergeCarriedOver,
+  mergeCarriedOverValues,
 } from '@/forms/carry-over'
 import type { FormRecord, Origins } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
@@ -72,7 +72,7 @@ async function findValuesForNewResident(kind: VisitKind, query: PageQuery): Prom
       ? [carryOver(kind.form, recentMeasurements.record, recentMeasurements.day, today())]
       : []),
     ...(knownValues ? [carryOverFromArchive(kind.form, knownValues)] : []),
-  ].reduce(mergeCarriedOver, identity)
+  ].reduce(mergeCarriedOverValues, identity)
 }
 
 const openBlankVisit: VisitOpener = async (kind, query, context) => ({
@@ -147,7 +147,7 @@ async function copyVisitForDay(
     isEmptyFor.required(copiedValues.record[key]) ? (findDateKey(kind.form, key) ?? []) : [],
   )
   const lastAnswers = Object.fromEntries([...answeredKeys, ...dateKeys].map((key) => [key, record[key]]))
-  return mergeCarriedOver(omitValues(copiedValues, dateKeys), { record: lastAnswers, origins })
+  return mergeCarriedOverValues(omitValues(copiedValues, dateKeys), { record: lastAnswers, origins })
 }
 
 /**
@@ -262,7 +262,7 @@ const openConvertedVisit: VisitOpener = async (kind, query, context) => {
   const storedAnswers = { ...getNonEmptyValues(storedRecord), flupDoc: storedRecord.flupDoc ?? '' }
   const findingOrigins = await findOriginsOfFindings(kind, record, day)
   const storedValues = isMetNow
-    ? mergeCarriedOver(await copyVisitForDay(kind, sameDayVisit, context, day), {
+    ? mergeCarriedOverValues(await copyVisitForDay(kind, sameDayVisit, context, day), {
         record: storedAnswers,
         origins: findingOrigins,
       })

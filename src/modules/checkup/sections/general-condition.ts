@@ -1,5 +1,5 @@
 import { fillDerivedValues } from '@/forms/carry-over'
-import { pressureField } from '@/forms/measurements/blood-pressure'
+import { createBloodPressureField } from '@/forms/measurements/blood-pressure'
 import { createBodyMassIndexHandler } from '@/forms/measurements/body-mass'
 import type { Form } from '@/forms/types'
 import { type CheckupCard, createTabCards } from '../cards'
@@ -48,7 +48,7 @@ function fillEstimatedPressure(form: Form, from: Arm, to: Arm): void {
 }
 
 const createPressureField = (arm: Arm, otherArm: Arm) =>
-  pressureField(getPressureKeys(arm), {
+  createBloodPressureField(getPressureKeys(arm), {
     label: `${arms[arm].name}血压`,
     link: { label: `填到${arms[otherArm].name}`, run: (form) => fillEstimatedPressure(form, arm, otherArm) },
   })

@@ -1,6 +1,11 @@
 /** The self-care assessment: how independent an elderly resident is in five activities, and in total. */
 import { partten } from '@/dictionary'
-import { findBand, getAnswerValues, type Questionnaire, sumScores } from '@/forms/questions/questionnaire'
+import {
+  findScoreBand,
+  getAnswerValues,
+  type Questionnaire,
+  sumScores,
+} from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
 
 const SELF_CARE_LEVELS = [
@@ -58,7 +63,7 @@ export function getAssessmentValues(
   return {
     ...answers,
     [`${sectionKey}.totolScore`]: total,
-    [`${sectionKey}.totalResult`]: findBand(SELF_CARE_LEVELS, total)!.code,
+    [`${sectionKey}.totalResult`]: findScoreBand(SELF_CARE_LEVELS, total)!.code,
     [`${sectionKey}.id`]: record[`${sectionKey}.id`] || String(Date.now()),
   }
 }

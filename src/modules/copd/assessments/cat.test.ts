@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { findBand, sumScores, sumScoresIfComplete } from '@/forms/questions/questionnaire'
+import { findScoreBand, sumScores, sumScoresIfComplete } from '@/forms/questions/questionnaire'
 import { createCatQuestionnaire } from './cat'
 
 const defaultQuestionnaire = createCatQuestionnaire({})
@@ -12,7 +12,7 @@ it.each([
   [31, '极严重影响'],
   [41, undefined],
 ])('describes a total score of %i', (total, description) => {
-  expect(findBand(defaultQuestionnaire.bands, total)?.text).toBe(description)
+  expect(findScoreBand(defaultQuestionnaire.bands, total)?.text).toBe(description)
 })
 
 it('adds up numeric and text answers, and returns no total until all questions are answered', () => {

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { findBand } from '@/forms/questions/questionnaire'
+import { findScoreBand } from '@/forms/questions/questionnaire'
 import { createMmrcScale } from './mmrc'
 
 const grade = { score: 2, description: '走得慢' }
@@ -22,5 +22,5 @@ it.each<[string, object, grades: number, meaning: string | undefined]>([
   vi.spyOn(console, 'warn').mockReturnValue()
   const scale = createMmrcScale({ mMRCDyspneaScale: serverScale })
   expect(scale.questions[0]!.options).toHaveLength(gradeCount)
-  expect(findBand(scale.bands, 2)?.text).toBe(expectedMeaning)
+  expect(findScoreBand(scale.bands, 2)?.text).toBe(expectedMeaning)
 })
