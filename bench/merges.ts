@@ -6,7 +6,7 @@ import { businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { currentDatabase } from '@/database/operations'
 import { platform, type SqlInput } from '@/platform'
-import { toProfile } from '@/sync/download/to-rows'
+import { toProfileRow } from '@/sync/download/to-rows'
 import { mergeSyncRows } from '@/sync/merge/merge-rows'
 import type { ServerRow } from '@/sync/merge/types'
 import { median } from './median'
@@ -24,7 +24,7 @@ const createPages = (updateTime: string): ServerRow[][] =>
       const number = String(page * 100 + row).padStart(6, '0')
       const certNumId = `330106195203${number}`
       const id = `1734567890123${number}`
-      return toProfile({ id, certNumId, residentName: '王秀英', updateTime, ...otherFields })
+      return toProfileRow({ id, certNumId, residentName: '王秀英', updateTime, ...otherFields })
     }),
   )
 

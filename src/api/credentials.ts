@@ -22,10 +22,10 @@ export const hashForUserList = (digest: string): string => bytesToHex(sha1(utf8T
  * Adds a hint for doctors who have changed their password: the device learns the new one only when the user list is
  * downloaded again.
  */
-export const withPasswordHint = (refusal: string): string =>
-  refusal.includes('密码错误')
-    ? `${refusal}\n如果改过密码，请在登录页同步“系统数据”，再用新密码登录`
-    : refusal
+export const withPasswordHint = (refusalMessage: string): string =>
+  refusalMessage.includes('密码错误')
+    ? `${refusalMessage}\n如果改过密码，请在登录页同步“系统数据”，再用新密码登录`
+    : refusalMessage
 
 /** Replaces the plain password that earlier versions stored in a login with its digest. */
 export function replacePasswordWithDigest<T extends object>(login: T): Omit<T, 'password'> {

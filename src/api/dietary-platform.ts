@@ -63,7 +63,7 @@ async function sendRequest(request: HttpRequest): Promise<HttpReply> {
   return platform.http.request(request)
 }
 
-async function fetchToken(): Promise<string> {
+async function fetchAndStoreToken(): Promise<string> {
   const { url, ...body } = getKorvelConfig()
   const { status, data } = await sendRequest({
     url: `${url}${API_PATHS.LOGIN}`,
@@ -80,15 +80,15 @@ async function fetchToken(): Promise<string> {
   return toText(token)
 }
 
-let pendingToken: Promise<string> | undefined
+let pendingTokenRequest: Promise<string> | undefined
 
 /** Returns the stored token or fetches one. Parallel calls share one request. */
 export async function getKvoToken(): Promise<string> {
   if (isTokenValid()) return toText(platform.storage.get(STORAGE_KEYS.TOKEN))
-  pendingToken ??= fetchToken().finally(() => {
-    pendingToken = undefined
+  pendingTokenRequest ??= fetchAndStoreToken().finally(() => {
+    pendingTokenRequest = undefined
   })
-  return pendingToken
+  return pendingTokenRequest
 }
 
 interface KvoRequest {

@@ -82,11 +82,11 @@ export const requestMedicineTemplates = (method: 'GET' | 'POST', data?: readonly
  * its own.
  */
 export const createExamUploadCall =
-  (list: string): ServerCall =>
+  (listName: string): ServerCall =>
   ({ pushDatas, ...fields }, options) => {
     const { account, passwordMd5: pwd } = getLoginInfo()
     const url = '/korvel-pc/upload/pc/checklst/appUploadHealtCheckAuxData'
-    const data = { account, pwd, ...fields, pushDatas: { [list]: pushDatas } }
+    const data = { account, pwd, ...fields, pushDatas: { [listName]: pushDatas } }
     const accepts = ({ code }: Partial<ApiReply>) => String(code) === '200'
     return request({ url, method: 'POST', data, accepts, ...options }, 'pcWebUrl')
   }

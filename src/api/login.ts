@@ -55,14 +55,14 @@ export async function logIn(credentials: Credentials): Promise<void> {
   if (!users.length) return $toast('请先同步用户数据再进行登录')
 
   const { account } = credentials
-  const digest = getPasswordDigest(credentials)
-  const passwordHash = hashForUserList(digest)
+  const passwordDigest = getPasswordDigest(credentials)
+  const passwordHash = hashForUserList(passwordDigest)
   const user = users.findLast(
     (listedUser) => listedUser.account === account && listedUser.password === passwordHash,
   )
   if (!user) return $toast(withPasswordHint('用户名或密码错误'))
 
   $toast(`登录成功${shouldStayConnected() ? STAY_CONNECTED_MESSAGE : ''}`)
-  saveLogin(account, digest, user)
+  saveLogin(account, passwordDigest, user)
   await platform.navigation.replace(HOME_PAGE)
 }

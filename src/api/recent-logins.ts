@@ -16,7 +16,7 @@ interface RecentAddress {
 }
 
 function createRecentList<Entry extends object>(storageKey: string, idKey: keyof Entry) {
-  const readAll = (): Entry[] => {
+  const readEntries = (): Entry[] => {
     const storedEntries = getStorageSyncFormat(storageKey)
     return Array.isArray(storedEntries) ? storedEntries : []
   }
@@ -24,9 +24,9 @@ function createRecentList<Entry extends object>(storageKey: string, idKey: keyof
     platform.storage.set(storageKey, entries)
     return entries
   }
-  const readOtherEntries = (entry: Entry) => readAll().filter((other) => other[idKey] !== entry[idKey])
+  const readOtherEntries = (entry: Entry) => readEntries().filter((other) => other[idKey] !== entry[idKey])
   return {
-    all: readAll,
+    all: readEntries,
     /** Puts an entry first. Like `remove`, it returns the new list. */
     add: (entry: Entry) => saveEntries([entry, ...readOtherEntries(entry)]),
     remove: (entry: Entry) => saveEntries(readOtherEntries(entry)),

@@ -27,7 +27,7 @@ export interface ApiReply<Data = unknown> {
 export type FailureReason = 'refused' | 'busy' | 'not-sent' | 'no-answer' | 'unclear'
 
 /** Whether the server may have carried out the request. */
-export const mayHaveArrived = (failure: FailureReason): boolean =>
+export const mayHaveReachedServer = (failure: FailureReason): boolean =>
   failure === 'no-answer' || failure === 'unclear'
 
 export interface RequestOptions {
@@ -73,12 +73,12 @@ function toQueryString(data: RequestOptions['data'] = {}): string {
  * Reply codes that don't tell whether the request was carried out: success in an unexpected notation, timeouts, and
  * failures of a gateway.
  */
-const UNCLEAR_CODES = ['200', '0', '408', '502', '504']
+const UNCLEAR_REPLY_CODES = ['200', '0', '408', '502', '504']
 
 function getFailureReason({ code }: Partial<ApiReply>, status: number): FailureReason {
   if (code !== undefined) {
     if (['429', '503'].includes(String(code))) return 'busy'
-    return UNCLEAR_CODES.includes(String(code)) ? 'unclear' : 'refused'
+    return UNCLEAR_REPLY_CODES.includes(String(code)) ? 'unclear' : 'refused'
   }
   // A reply without a code comes from a reverse proxy. Its 503 counts as unclear, because the server may already have
   // started on the request.

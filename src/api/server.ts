@@ -10,8 +10,8 @@ import { type Credentials, getPasswordDigest } from './credentials'
 export const INITIAL_ADDRESS = 'http://'
 
 /** Adds a missing "http://", removes whitespace and turns full-width characters of Chinese keyboards into ASCII. */
-export function normalizeServerAddress(typed: string): string {
-  const address = typed
+export function normalizeServerAddress(typedAddress: string): string {
+  const address = typedAddress
     .normalize('NFKC')
     .replace(/[\s\p{Cf}]/gu, '')
     .replace(/。/g, '.')

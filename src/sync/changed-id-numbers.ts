@@ -10,7 +10,7 @@ import { DOUBT_REASONS } from './doubt-reasons'
 import { downloadKinds } from './download/kinds'
 import { readUnansweredRowIds } from './upload-attempts'
 
-export async function markRecordsAsRenumbered(tx: Tx, certNumId: unknown): Promise<void> {
+export async function markRecordsWithChangedIdNumber(tx: Tx, certNumId: unknown): Promise<void> {
   for (const { entry, covers } of downloadKinds) {
     const { table } = entry
     if (table === 'profile') continue

@@ -9,7 +9,7 @@ import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { buildMissingRowCondition, REVERT_MARK_COLUMN } from '@/database/unsent'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
-import { ID_IN_DATA_SQL } from './merge/item-ids'
+import { SERVER_ID_IN_DATA_SQL } from './merge/item-ids'
 import { deleteUploadAttempts } from './upload-attempts'
 
 /**
@@ -43,10 +43,10 @@ export const DOUBT_REASONS = {
 
 export type DoubtReason = keyof typeof DOUBT_REASONS
 
-const HAS_SERVER_ID_CONDITION = `(ifnull(itemId, '') != '' OR ifnull(${ID_IN_DATA_SQL}, '') != '')`
+const HAS_SERVER_ID_CONDITION = `(ifnull(itemId, '') != '' OR ifnull(${SERVER_ID_IN_DATA_SQL}, '') != '')`
 
 /** Matches archives whose resident has no other archive from the server. A second archive was created on purpose. */
-const buildFirstArchiveCondition = (table: string) => `NOT EXISTS (
+const buildNoOtherArchiveCondition = (table: string) => `NOT EXISTS (
   SELECT 1 FROM ${table} AS other
   WHERE ${buildResidentCondition('one.certNumId', 'other.certNumId')} AND other.id != one.id
     AND ifnull(other.itemId, '') != '' AND ${notDeletedCondition('other')}
@@ -56,14 +56,14 @@ const buildFirstArchiveCondition = (table: string) => `NOT EXISTS (
  * Returns SQL for the key of a row's doubt reason, which is null if the row isn't doubtful. The row's alias has to be
  * `one`, and the placeholder takes the IDs of rows whose upload got no reply.
  */
-export const buildDoubtReasonSql = (entry: BusinessTable, isOnePerResident = false): string => `CASE
+export const buildDoubtReasonSql = (entry: BusinessTable, hasOneRowPerResident = false): string => `CASE
   WHEN ${HAS_SERVER_ID_CONDITION} THEN CASE
     WHEN reason = '${DOUBT_REASONS.renumbered}' THEN 'renumbered'
     WHEN ${buildMissingRowCondition(entry)} THEN 'missed'
     WHEN reason = '${DOUBT_REASONS.unnumbered}' THEN 'unnumbered'
   END
   WHEN id ${IN_LIST} THEN 'unanswered'
-  WHEN ${isOnePerResident ? buildFirstArchiveCondition(entry.table) : 'false'} THEN 'new'
+  WHEN ${hasOneRowPerResident ? buildNoOtherArchiveCondition(entry.table) : 'false'} THEN 'new'
 END`
 
 /**
@@ -72,10 +72,10 @@ END`
 export async function releaseDoubtfulRows(table: string, ids: readonly number[]): Promise<void> {
   if (!ids.length) return
   deleteUploadAttempts(table, ids)
-  const markColumn = findBusinessTable(table)?.hasRevertMark ? REVERT_MARK_COLUMN : undefined
+  const revertMarkColumn = findBusinessTable(table)?.hasRevertMark ? REVERT_MARK_COLUMN : undefined
   await runQueuedSqliteWriteStatement(
-    `UPDATE ${table} SET reason = iif(reason ${IN_LIST}, '', reason) ${markColumn ? `, ${markColumn} = NULL` : ''}
-     WHERE id ${IN_LIST} AND (reason ${IN_LIST} ${markColumn ? `OR ${markColumn} IS NOT NULL` : ''})`,
+    `UPDATE ${table} SET reason = iif(reason ${IN_LIST}, '', reason) ${revertMarkColumn ? `, ${revertMarkColumn} = NULL` : ''}
+     WHERE id ${IN_LIST} AND (reason ${IN_LIST} ${revertMarkColumn ? `OR ${revertMarkColumn} IS NOT NULL` : ''})`,
     [Object.values(DOUBT_REASONS), ids, Object.values(DOUBT_REASONS)],
   )
 }

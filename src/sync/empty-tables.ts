@@ -15,9 +15,12 @@ const { profile, familyFile, followUp, commonFollowUp } = businessTables
 const TABLES_TO_REBUILD: readonly BusinessTable[] = [profile, familyFile, followUp, commonFollowUp]
 
 /** Returns a text such as "个人档案 3 条", or an empty one if all records were sent. */
-export async function describeUnsent(name: string, count: () => number | Promise<number>): Promise<string> {
+export async function describeUnsentCount(
+  name: string,
+  countUnsent: () => number | Promise<number>,
+): Promise<string> {
   try {
-    const unsentCount = await count()
+    const unsentCount = await countUnsent()
     return unsentCount ? `${name} ${unsentCount} 条` : ''
   } catch (error) {
     console.warn(`读取${name}失败`, error)
@@ -27,7 +30,7 @@ export async function describeUnsent(name: string, count: () => number | Promise
 
 export const describeUnsentRows = (entries: readonly BusinessTable[]): Promise<string>[] =>
   entries.map((entry) =>
-    describeUnsent(entry.label, () => countRows(entry.table, buildUnsentCondition(entry))),
+    describeUnsentCount(entry.label, () => countRows(entry.table, buildUnsentCondition(entry))),
   )
 
 /** Returns a text that names the unsent records, which would be lost. All others can be downloaded again. */

@@ -21,10 +21,10 @@ export interface KindProgress extends SyncStep {
   failMsg: string
 }
 
-export const createStep = (title: string): SyncStep => ({ title, state: 'waiting', text: '' })
+export const createSyncStep = (title: string): SyncStep => ({ title, state: 'waiting', text: '' })
 
 export const createKindProgress = (title: string): KindProgress => ({
-  ...createStep(title),
+  ...createSyncStep(title),
   current: 0,
   downloaded: 0,
   saved: 0,

@@ -5,7 +5,7 @@
 let lastTask: Promise<unknown> = Promise.resolve()
 let unfinishedTaskCount = 0
 
-export const isTaskRunning = (): boolean => unfinishedTaskCount > 0
+export const isExclusiveTaskRunning = (): boolean => unfinishedTaskCount > 0
 
 export function runExclusive<Result>(work: () => Promise<Result>): Promise<Result> {
   unfinishedTaskCount++

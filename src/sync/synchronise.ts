@@ -5,15 +5,15 @@ import { runPostSyncSoftDeletePurge } from '@/database/upkeep/purge'
 import { checkSyncServer } from './another-server/check-server'
 import { resolveFamilyFileMemberShrinkConflicts } from './conflicts/resolve'
 import type { AskAboutConflicts } from './conflicts/types'
-import { fillFromArchives } from './download/archives'
+import { fillColumnsFromArchives } from './download/archives'
 import { downloadRecordsOfKind } from './download/download-kind'
 import { downloadKinds } from './download/kinds'
 import { requeueHeadsWithoutHouseNumber } from './house-numbers'
 import { notifySyncedOrphanRevertedSummary } from './merge/missing-rows'
-import { createKindProgress, createStep, syncProgress } from './progress'
-import { fetchReference } from './reference/fetch-reference'
+import { createKindProgress, createSyncStep, syncProgress } from './progress'
+import { fetchAllReferenceData } from './reference/fetch-reference'
 import { referenceRequests } from './reference/requests'
-import { isTaskRunning, runExclusive } from './run-exclusive'
+import { isExclusiveTaskRunning, runExclusive } from './run-exclusive'
 import { REFERENCE_DATA_CODE, type SyncForm, saveSyncForm } from './sync-form'
 
 /** Options of the synchronisation form. */
@@ -26,25 +26,25 @@ let closePopupTimer: ReturnType<typeof setTimeout> | undefined
 async function downloadRecords(
   server: Server,
   selectedCodes: readonly string[],
-  ask: AskAboutConflicts,
+  askAboutConflicts: AskAboutConflicts,
 ): Promise<void> {
   const kinds = downloadKinds.filter(({ code }) => selectedCodes.includes(code))
   syncProgress.records = kinds.map(({ title }) => createKindProgress(title))
   syncProgress.coversPage = kinds.length > 0
   if (!kinds.length) return
-  if (isTaskRunning()) for (const kind of syncProgress.records) kind.text = '等待上传结束'
+  if (isExclusiveTaskRunning()) for (const kind of syncProgress.records) kind.text = '等待上传结束'
   try {
     const results = await runExclusive(() =>
       Promise.all(
         kinds.map(async (kind, i) => {
           const result = await downloadRecordsOfKind(kind, server, syncProgress.records[i]!)
           // Doesn't wait for the doctor's decisions, because no upload could run until then.
-          void resolveFamilyFileMemberShrinkConflicts(result.conflicts, ask)
+          void resolveFamilyFileMemberShrinkConflicts(result.conflicts, askAboutConflicts)
           return result
         }),
       ),
     )
-    for (const kind of downloadKinds) await fillFromArchives(kind)
+    for (const kind of downloadKinds) await fillColumnsFromArchives(kind)
     const areAllDone = syncProgress.records.every(({ state }) => state === 'done')
     if (areAllDone && ARCHIVE_AND_HOUSEHOLD_CODES.every((code) => selectedCodes.includes(code)))
       await requeueHeadsWithoutHouseNumber()
@@ -58,7 +58,10 @@ async function downloadRecords(
 }
 
 /** Does nothing if a synchronisation is already running. */
-export async function synchronise(form: SyncForm, ask: AskAboutConflicts = () => undefined): Promise<void> {
+export async function synchronise(
+  form: SyncForm,
+  askAboutConflicts: AskAboutConflicts = () => undefined,
+): Promise<void> {
   if (syncProgress.running) return
   syncProgress.running = true
   const server = toServer(form)
@@ -73,11 +76,11 @@ export async function synchronise(form: SyncForm, ask: AskAboutConflicts = () =>
     saveSyncForm(form)
     const includesReferenceData = form.dataType.includes(REFERENCE_DATA_CODE)
     syncProgress.reference = includesReferenceData
-      ? referenceRequests.map(({ title }) => createStep(title))
+      ? referenceRequests.map(({ title }) => createSyncStep(title))
       : []
     await Promise.all([
-      includesReferenceData && fetchReference(server, syncProgress.reference),
-      downloadRecords(server, form.dataType, ask),
+      includesReferenceData && fetchAllReferenceData(server, syncProgress.reference),
+      downloadRecords(server, form.dataType, askAboutConflicts),
     ])
   } finally {
     syncProgress.running = false

@@ -34,23 +34,23 @@ export const matchesAttempt = ({ sent, fields }: UploadAttempt, serverRecord: St
  * has received it. Uploads go to the system server, which can have several addresses.
  */
 export const createCoverageCheck =
-  ({ posturl, addressKey }: Server, grids: ReadonlySet<string>) =>
+  ({ posturl, addressKey }: Server, downloadedGrids: ReadonlySet<string>) =>
   ({ server, divisionId }: UploadAttempt): boolean => {
     if (server === undefined) return true
     const isSameServer = server === posturl || (addressKey === 'sysWebUrl' && isSourceOfRecords(server))
-    return isSameServer && grids.has(toText(divisionId))
+    return isSameServer && downloadedGrids.has(toText(divisionId))
   }
 
 const getStorageKey = (table: string) => `unansweredUploads_${table}`
 
 /** Earlier versions stored only the keys that doctors fill in, and no `fields`. */
-const toAttempt = (stored: UploadAttempt): UploadAttempt => ({
-  ...stored,
-  fields: stored.fields ?? Object.keys(stored.sent),
+const upgradeStoredAttempt = (storedAttempt: UploadAttempt): UploadAttempt => ({
+  ...storedAttempt,
+  fields: storedAttempt.fields ?? Object.keys(storedAttempt.sent),
 })
 
 export const readUnansweredAttempts = (table: string): UploadAttempt[] =>
-  toRecords<UploadAttempt>(platform.storage.get(getStorageKey(table))).map(toAttempt)
+  toRecords<UploadAttempt>(platform.storage.get(getStorageKey(table))).map(upgradeStoredAttempt)
 
 export const readUnansweredRowIds = (table: string): number[] =>
   readUnansweredAttempts(table).map(({ id }) => id)
@@ -75,9 +75,9 @@ export async function saveUploadAttempts(
   return () => saveAttempts(storedAttempts)
 }
 
-export function deleteUploadAttempts(table: string, ids: readonly number[]): void {
+export function deleteUploadAttempts(table: string, rowIds: readonly number[]): void {
   const storedAttempts = readUnansweredAttempts(table)
-  const remainingAttempts = storedAttempts.filter(({ id }) => !ids.includes(id))
+  const remainingAttempts = storedAttempts.filter(({ id }) => !rowIds.includes(id))
   if (remainingAttempts.length < storedAttempts.length)
     platform.storage.set(getStorageKey(table), remainingAttempts)
 }

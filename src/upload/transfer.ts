@@ -1,5 +1,5 @@
 /** Sends records in batches, and stores the results of each batch before sending the next one. */
-import { type FailureReason, mayHaveArrived } from '@/api/request'
+import { type FailureReason, mayHaveReachedServer } from '@/api/request'
 import { isBlank, toText } from '@/common/values'
 import { businessTables } from '@/database/business-tables'
 import { platform } from '@/platform'
@@ -128,7 +128,7 @@ export async function sendRecords(
     const items = batch.map(({ item }) => item)
     const resultsOrFailure = await uploadBatch(kind, items, options)
     if (!Array.isArray(resultsOrFailure)) {
-      if (!mayHaveArrived(resultsOrFailure.why)) await restoreAttempts()
+      if (!mayHaveReachedServer(resultsOrFailure.why)) await restoreAttempts()
       return { ...transfer, failure: resultsOrFailure }
     }
     const results = resultsOrFailure.map((result) => ({

@@ -11,7 +11,7 @@ import { readMemberVisits } from '@/modules/household/visit-status'
 import { hypertensionUpload } from '@/modules/hypertension/upload'
 import { installTestPlatform } from '@/platform/testing'
 import { recordKinds } from '@/records/kinds'
-import { toFollowUp } from '@/sync/download/to-rows'
+import { createFollowUpConverter } from '@/sync/download/to-rows'
 import { mergeSyncRows } from '@/sync/merge/merge-rows'
 import { saveUploadAttempts } from '@/sync/upload-attempts'
 import { getRecordStore } from '@/upload/stores/store'
@@ -54,7 +54,9 @@ it('creates a due visit that isn’t counted, uploaded or listed as completed', 
 it('doesn’t treat a visit that has lost its date as a due visit', async () => {
   await editModel('followUp', 'type = 1', { data: '{"systolicPress":"150"}' })
   expect(await countRows('followUp', buildUnsentCondition(businessTables.followUp))).toBe(1)
-  await mergeSyncRows(businessTables.followUp, [toFollowUp('hypertension')({ id: '7', ...visitValues })])
+  await mergeSyncRows(businessTables.followUp, [
+    createFollowUpConverter('hypertension')({ id: '7', ...visitValues }),
+  ])
   expect(await findModel('followUp', 'type = 1')).toHaveLength(2)
 })
 
@@ -92,14 +94,19 @@ it.each([
   ],
   [
     'downloaded',
-    () => mergeSyncRows(businessTables.followUp, [toFollowUp('hypertension')({ id: '7', ...visitValues })]),
+    () =>
+      mergeSyncRows(businessTables.followUp, [
+        createFollowUpConverter('hypertension')({ id: '7', ...visitValues }),
+      ]),
   ],
   [
     'downloaded, even if an earlier version had sent the due visit to the server',
     async () => {
       const [row] = await findModel<{ id: number }>('followUp', 'type = 1')
       await saveUploadAttempts('followUp', [{ id: row!.id, sent: visitValues, fields: [] }])
-      await mergeSyncRows(businessTables.followUp, [toFollowUp('hypertension')({ id: '7', ...visitValues })])
+      await mergeSyncRows(businessTables.followUp, [
+        createFollowUpConverter('hypertension')({ id: '7', ...visitValues }),
+      ])
     },
   ],
 ])('replaces a due visit with a visit that is %s', async (_, createVisit) => {

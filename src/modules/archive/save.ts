@@ -9,7 +9,7 @@ import { correctResidentInRecords } from '@/records/correct-resident'
 import { DISEASES } from '@/records/kinds'
 import { type RecordEdit, type SavedRow, saveRecord } from '@/records/store-record'
 import { parseRecord, type StoredRecord } from '@/records/stored-record'
-import { markRecordsAsRenumbered } from '@/sync/changed-id-numbers'
+import { markRecordsWithChangedIdNumber } from '@/sync/changed-id-numbers'
 import { cancelFirstVisit, createFirstVisit } from './first-visits'
 import type { FirstVisitKind } from './form'
 import { saveHouseholdOfHead } from './household'
@@ -64,7 +64,7 @@ export async function saveArchive(
       const correctedCount = await correctResidentInRecords(tx, formerArchive, record)
       if (!correctedCount) return
       const isSameNumber = isSameIdNumber(formerArchive.certNumId, record.certNumId)
-      if (!isSameNumber) await markRecordsAsRenumbered(tx, record.certNumId)
+      if (!isSameNumber) await markRecordsWithChangedIdNumber(tx, record.certNumId)
       successMessage = `保存成功，该居民的其他${correctedCount}条记录也已更正${isSameNumber ? '姓名' : '身份证号'}`
     },
   })

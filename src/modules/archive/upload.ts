@@ -20,7 +20,7 @@ import { withLocalKeys } from '@/records/server-keys'
 import type { StoredRecord } from '@/records/stored-record'
 import { isSameValue } from '@/records/versions'
 import { useAppStore } from '@/store/app'
-import { toFamilyFile } from '@/sync/download/to-rows'
+import { toFamilyFileRow } from '@/sync/download/to-rows'
 import { mergeRequestedRecords } from '@/sync/merge/merge-rows'
 import { copyServerFields, getResidentKey } from '@/upload/kind-parts'
 import { getItemData } from '@/upload/results/results'
@@ -62,7 +62,7 @@ async function saveReturnedHousehold(headIdNumber: unknown, household: StoredRec
     [headIdNumber, household.houseNum],
   )
   if (rows.some(({ houseNum }) => houseNum)) return
-  await mergeRequestedRecords(businessTables.familyFile, [{ record: toFamilyFile(household), rows }])
+  await mergeRequestedRecords(businessTables.familyFile, [{ record: toFamilyFileRow(household), rows }])
 }
 
 /**

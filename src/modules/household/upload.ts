@@ -9,7 +9,7 @@ import {
   resolveFamilyMemberMissingNames,
 } from '@/records/household'
 import type { StoredRecord } from '@/records/stored-record'
-import { keepFamilyFileMembers, overwriteFamilyFileWithServerMembers } from '@/sync/conflicts/decisions'
+import { keepLocalMembers, overwriteFamilyFileWithServerMembers } from '@/sync/conflicts/decisions'
 import {
   FAMILY_MEMBER_SHRINK_CHOICE_KEEP_LOCAL,
   FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER,
@@ -98,7 +98,7 @@ async function resolveMissingMembers(
     if (!row) continue
     const { familyMemberList } = getItemData(result)
     if (selectedChoices?.[conflicts[i]!.conflictId] !== FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER) {
-      if (await keepFamilyFileMembers(row, { familyMemberList })) householdCounts.withLocalMembers++
+      if (await keepLocalMembers(row, { familyMemberList })) householdCounts.withLocalMembers++
     } else if (await overwriteFamilyFileWithServerMembers(row, { familyMemberList }))
       householdCounts.withServerMembers++
   }

@@ -13,7 +13,7 @@ import { countRows } from '@/database/soft-delete'
 import { readSpecialArchives } from '@/database/special-archives'
 import { platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
-import { describeLoss, describeUnsent, describeUnsentRows } from '../empty-tables'
+import { describeLoss, describeUnsentCount, describeUnsentRows } from '../empty-tables'
 import { referenceRequests } from '../reference/requests'
 import { runExclusive } from '../run-exclusive'
 import { REFERENCE_DATA_CODE, type SyncForm, saveSyncForm } from '../sync-form'
@@ -24,9 +24,9 @@ const tables = Object.values(businessTables)
 
 /** Describes unsent records that aren't in the business tables, and dietary follow-ups, which are never uploaded. */
 const describeUnsentOutsideTables = (): Promise<string>[] => [
-  describeUnsent(recordKinds.dietary.name, () => countRows('tcm_dietary_followup')),
+  describeUnsentCount(recordKinds.dietary.name, () => countRows('tcm_dietary_followup')),
   ...Object.values<RecordKind>(recordKinds).map(({ name, storedAs, examsIn }) =>
-    describeUnsent(name, () => {
+    describeUnsentCount(name, () => {
       if (storedAs) return readSpecialArchives(storedAs).length
       return examsIn ? readExams(examsIn).filter(({ statusName }) => statusName !== '已上传').length : 0
     }),
@@ -73,11 +73,11 @@ export async function checkSyncServer(server: Server, form: SyncForm): Promise<s
     cancel: '先不同步，登录后先上传',
   })
   if (choice === 'same') return void addRecordSource(server.posturl)
-  if (choice === 'others' && (await confirmDeletion())) await restartWithoutData(form)
+  if (choice === 'others' && (await confirmDataDeletion())) await restartWithoutData(form)
   return '没有同步，本机记录没有改动'
 }
 
-async function confirmDeletion(): Promise<boolean> {
+async function confirmDataDeletion(): Promise<boolean> {
   // Waits for a running upload, which may send some of the records.
   const lossText = await runExclusive(() =>
     describeLoss([...describeUnsentRows(tables), ...describeUnsentOutsideTables()]),

@@ -5,7 +5,7 @@ import { journal } from '@/database/journal'
 import { prepareDatabase } from '@/database/ready'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
-import { toFamilyFile } from '../download/to-rows'
+import { toFamilyFileRow } from '../download/to-rows'
 import { prepareSyncDedupe } from '../merge/duplicates'
 import { mergeSyncRows } from '../merge/merge-rows'
 import { resolveFamilyFileMemberShrinkConflicts } from './resolve'
@@ -26,7 +26,7 @@ const zhangHousehold = createHousehold('1734567890123456790', 'z', ['张伟', '�
 const download = (...households: object[]) =>
   mergeSyncRows(
     familyFile,
-    households.map((record) => toFamilyFile({ ...record })),
+    households.map((record) => toFamilyFileRow({ ...record })),
   )
 const downloadConflicts = async (...households: object[]) => ({
   shrunk: (await download(...households)).memberShrinkConflicts,
@@ -123,7 +123,9 @@ it('takes over the server’s members, and journals the removed ones', async () 
 })
 
 it('keeps the selected household of a head, and soft-deletes the others', async () => {
-  const rows = [wangHousehold, omitLastMembers(2, wangHousehold)].map((record) => toFamilyFile({ ...record }))
+  const rows = [wangHousehold, omitLastMembers(2, wangHousehold)].map((record) =>
+    toFamilyFileRow({ ...record }),
+  )
   await addModel('familyFile', rows)
   const conflicts = { shrunk: [], duplicate: await prepareSyncDedupe(familyFile) }
   await resolveFamilyFileMemberShrinkConflicts(conflicts, async () => undefined)

@@ -10,9 +10,9 @@ import type { DuplicateHouseholdConflict } from '../merge/duplicates'
 import { mergeHouseholds } from '../merge/households'
 import type { LocalRow } from '../merge/types'
 
-async function trySave(write: Promise<number>, errorMessage: string): Promise<boolean> {
+async function trySave(whenSaved: Promise<number>, errorMessage: string): Promise<boolean> {
   try {
-    if (await write) return true
+    if (await whenSaved) return true
     console.error(errorMessage)
   } catch (error) {
     console.error(errorMessage, error)
@@ -24,11 +24,11 @@ async function trySave(write: Promise<number>, errorMessage: string): Promise<bo
  * Returns the versions of a household. The downloaded record may be incomplete, so the last server record fills the
  * gaps.
  */
-function getRecordVersions(row: LocalRow, server: StoredRecord) {
+function getRecordVersions(row: LocalRow, downloadedRecord: StoredRecord) {
   const localRecord = parseRecord(row.data) ?? {}
   const hasNoUnsentChanges = row.uploadStatus === '已上传' || row.isTurnedBack === 1
   const lastServerRecord = parseRecord(row.serverData) ?? (hasNoUnsentChanges ? localRecord : {})
-  return { localRecord, lastServerRecord, serverRecord: { ...lastServerRecord, ...server } }
+  return { localRecord, lastServerRecord, serverRecord: { ...lastServerRecord, ...downloadedRecord } }
 }
 
 /** Saves changes to a household, and queues it for another upload. */
@@ -43,8 +43,8 @@ export const markFamilyFileRowPendingReupload = ({ id }: Pick<LocalRow, 'id'>, h
   )
 
 /** Keeps the local members for the next upload, and takes over the server's other changes. */
-export function keepFamilyFileMembers(row: LocalRow, server: StoredRecord): Promise<boolean> {
-  const { localRecord, lastServerRecord, serverRecord } = getRecordVersions(row, server)
+export function keepLocalMembers(row: LocalRow, downloadedRecord: StoredRecord): Promise<boolean> {
+  const { localRecord, lastServerRecord, serverRecord } = getRecordVersions(row, downloadedRecord)
   const mergedRecord = mergeHouseholds(localRecord, serverRecord, [lastServerRecord])
   const serverData = JSON.stringify(serverRecord)
   return markFamilyFileRowPendingReupload(row, { ...toColumns('familyFile', mergedRecord), serverData })
@@ -54,9 +54,12 @@ export function keepFamilyFileMembers(row: LocalRow, server: StoredRecord): Prom
  * Replaces the local members with the server's, and journals the former ones. Other local changes stay unsent, and a
  * refused household stays refused.
  */
-export function overwriteFamilyFileWithServerMembers(row: LocalRow, server: StoredRecord): Promise<boolean> {
+export function overwriteFamilyFileWithServerMembers(
+  row: LocalRow,
+  downloadedRecord: StoredRecord,
+): Promise<boolean> {
   const { id, headResidentName, headCertNum, familyMembers } = row
-  const { localRecord, lastServerRecord, serverRecord } = getRecordVersions(row, server)
+  const { localRecord, lastServerRecord, serverRecord } = getRecordVersions(row, downloadedRecord)
   journal.appendOp('familyFile', 'update', {
     id,
     headResidentName,
@@ -89,9 +92,9 @@ export const getKeepChoiceKey = ({ id }: Pick<LocalRow, 'id'>) => `keep-row-${id
  */
 export async function executeFamilyFileDedupeResolution(
   { memberRows, suggestedKeepRow }: DuplicateHouseholdConflict,
-  key?: string,
+  choiceKey?: string,
 ): Promise<boolean> {
-  const keptRow = memberRows.find((row) => getKeepChoiceKey(row) === key) ?? suggestedKeepRow
+  const keptRow = memberRows.find((row) => getKeepChoiceKey(row) === choiceKey) ?? suggestedKeepRow
   const deletedIds = memberRows.filter(({ id }) => id !== keptRow.id).map(({ id }) => id)
   const journalNote = { action: 'overwrite', table: 'familyFile', keptId: keptRow.id } as const
   const areDeleted = await trySave(

@@ -5,7 +5,7 @@ import type { DuplicateHouseholdConflict } from '../merge/duplicates'
 import type { MemberShrinkConflict } from '../merge/types'
 import {
   executeFamilyFileDedupeResolution,
-  keepFamilyFileMembers,
+  keepLocalMembers,
   overwriteFamilyFileWithServerMembers,
 } from './decisions'
 import {
@@ -33,30 +33,33 @@ interface ConflictQuestion {
   settle(key?: string): Promise<OutcomeText>
 }
 
-const getTextIfSaved = async (written: Promise<boolean>, outcome: OutcomeText) =>
-  (await written) ? outcome : undefined
+const getTextIfSaved = async (whenSaved: Promise<boolean>, outcomeText: OutcomeText) =>
+  (await whenSaved) ? outcomeText : undefined
 
-function createShrinkQuestion(shrunk: MemberShrinkConflict, index: number): ConflictQuestion {
-  const serverRecord = parseRecord(shrunk.serverRow.data) ?? {}
+function createMemberShrinkQuestion(shrinkConflict: MemberShrinkConflict, index: number): ConflictQuestion {
+  const serverRecord = parseRecord(shrinkConflict.serverRow.data) ?? {}
   return {
-    conflict: describeMemberShrink(shrunk, index),
+    conflict: describeMemberShrink(shrinkConflict, index),
     settle: (key) =>
       key === FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER
         ? getTextIfSaved(
-            overwriteFamilyFileWithServerMembers(shrunk.localRow, serverRecord),
+            overwriteFamilyFileWithServerMembers(shrinkConflict.localRow, serverRecord),
             SERVER_DATA_USED_TEXT,
           )
-        : getTextIfSaved(keepFamilyFileMembers(shrunk.localRow, serverRecord), LOCAL_DATA_KEPT_TEXT),
+        : getTextIfSaved(keepLocalMembers(shrinkConflict.localRow, serverRecord), LOCAL_DATA_KEPT_TEXT),
   }
 }
 
-const createDuplicateQuestion = (duplicate: DuplicateHouseholdConflict, index: number): ConflictQuestion => ({
-  conflict: describeDuplicateHouseholds(duplicate, index),
+const createDuplicateQuestion = (
+  duplicateConflict: DuplicateHouseholdConflict,
+  index: number,
+): ConflictQuestion => ({
+  conflict: describeDuplicateHouseholds(duplicateConflict, index),
   settle: (key) =>
-    getTextIfSaved(executeFamilyFileDedupeResolution(duplicate, key), DUPLICATES_RESOLVED_TEXT),
+    getTextIfSaved(executeFamilyFileDedupeResolution(duplicateConflict, key), DUPLICATES_RESOLVED_TEXT),
 })
 
-function showSummary(outcomes: readonly OutcomeText[]): void {
+function showOutcomeSummary(outcomes: readonly OutcomeText[]): void {
   const countOutcome = (wanted: OutcomeText) => outcomes.filter((outcome) => outcome === wanted).length
   const resolvedTexts = [SERVER_DATA_USED_TEXT, LOCAL_DATA_KEPT_TEXT, DUPLICATES_RESOLVED_TEXT].flatMap(
     (text) => (countOutcome(text) ? `${countOutcome(text)}${text}` : []),
@@ -71,16 +74,16 @@ function showSummary(outcomes: readonly OutcomeText[]): void {
 
 export async function resolveFamilyFileMemberShrinkConflicts(
   { shrunk, duplicate }: HouseholdConflicts,
-  ask: AskAboutConflicts,
+  askAboutConflicts: AskAboutConflicts,
 ): Promise<void> {
-  const questions = [...shrunk.map(createShrinkQuestion), ...duplicate.map(createDuplicateQuestion)]
+  const questions = [...shrunk.map(createMemberShrinkQuestion), ...duplicate.map(createDuplicateQuestion)]
   if (!questions.length) return
-  const pendingDecisions = ask(questions.map(({ conflict }) => conflict))
+  const pendingDecisions = askAboutConflicts(questions.map(({ conflict }) => conflict))
   const decisions = await pendingDecisions
   // If the doctor has closed the popup without a decision, the next synchronisation asks again.
   if (pendingDecisions && !decisions) return
   if (!decisions) console.warn('没有可用的确认弹窗，按默认项保留本机家庭档案')
   const outcomes: OutcomeText[] = []
   for (const { conflict, settle } of questions) outcomes.push(await settle(decisions?.[conflict.conflictId]))
-  if (decisions) showSummary(outcomes)
+  if (decisions) showOutcomeSummary(outcomes)
 }

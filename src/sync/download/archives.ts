@@ -13,7 +13,7 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { SERVER_GRID_SQL } from '../merge/seen-records'
 import type { DownloadKind } from './kinds'
-import type { ServerRecord, ToRow } from './to-rows'
+import type { RowConverter, ServerRecord } from './to-rows'
 
 /** Columns that archives, visits and contracts have in common. */
 type SharedColumn = ColumnOf<'profile'> &
@@ -22,17 +22,17 @@ type SharedColumn = ColumnOf<'profile'> &
   ColumnOf<'personSign'>
 
 /** Whether the archive's value replaces the record's ("wins"), or only fills a missing one ("stands in"). */
-const COLUMN_RULES = { residentName: 'wins', divisionId: 'stands in' } as const satisfies Partial<
+const COPIED_COLUMN_RULES = { residentName: 'wins', divisionId: 'stands in' } as const satisfies Partial<
   Record<SharedColumn, 'wins' | 'stands in'>
 >
 
-export type ArchiveColumn = keyof typeof COLUMN_RULES
+export type CopiedColumn = keyof typeof COPIED_COLUMN_RULES
 
-const ARCHIVE_COLUMNS = Object.keys(COLUMN_RULES) as ArchiveColumn[]
+const COPIED_COLUMNS = Object.keys(COPIED_COLUMN_RULES) as CopiedColumn[]
 
 const ROWS_PER_BATCH = 2_000
 
-type ArchiveRow = Record<ArchiveColumn, string> & { certNumId: string; isAlive: 0 | 1 }
+type ArchiveRow = Record<CopiedColumn, string> & { certNumId: string; isAlive: 0 | 1 }
 
 /** Prefers archives that aren't deleted, then those with the same name, then the latest. */
 const BEST_ARCHIVE_ORDER_SQL = `${notDeletedCondition('archive')} DESC, archive.residentName IS visit.residentName DESC, archive.lastTime DESC`
@@ -41,14 +41,14 @@ const BEST_ARCHIVE_ORDER_SQL = `${notDeletedCondition('archive')} DESC, archive.
  * Reads the grid that the server has for a resident. If downloaded visits got a grid that was only changed on this
  * device, the server would seem to have returned that whole grid.
  */
-const buildColumnSql = (column: ArchiveColumn) =>
+const buildColumnSql = (column: CopiedColumn) =>
   column === 'divisionId' ? `${SERVER_GRID_SQL} AS ${column}` : column
 
 export async function createArchiveFinder(records: readonly ServerRecord[]) {
   const archivesByIdNumber = new Map<string, ArchiveRow[]>()
   try {
     const rows = await sqlModel<ArchiveRow>(
-      `SELECT certNumId, ${ARCHIVE_COLUMNS.map(buildColumnSql).join()}, ${notDeletedCondition()} AS isAlive
+      `SELECT certNumId, ${COPIED_COLUMNS.map(buildColumnSql).join()}, ${notDeletedCondition()} AS isAlive
        FROM profile WHERE ${buildResidentsCondition()} ORDER BY isAlive DESC, lastTime DESC`,
       [[...new Set(records.map(({ certNumId }) => certNumId))].filter(Boolean)],
     )
@@ -69,11 +69,11 @@ export async function createArchiveFinder(records: readonly ServerRecord[]) {
   }
 }
 
-/** Returns a function that wraps a `toRow`, so that its rows also get values from the residents' archives. */
-export async function createArchiveCompleter(
+/** Returns a function that wraps a row converter, so that its rows also get values from the residents' archives. */
+export async function createArchiveValueFiller(
   records: readonly ServerRecord[],
-  columns: readonly ArchiveColumn[] = ARCHIVE_COLUMNS,
-): Promise<(toRow: ToRow) => ToRow> {
+  columns: readonly CopiedColumn[] = COPIED_COLUMNS,
+): Promise<(toRow: RowConverter) => RowConverter> {
   if (!columns.length) return (toRow) => toRow
   const findArchive = await createArchiveFinder(records)
   return (toRow) => (record) => {
@@ -82,7 +82,7 @@ export async function createArchiveCompleter(
       archive[column] ? [[column, archive[column]] as const] : [],
     )
     const missingValues = archiveValues.filter(([column]) => !record[column])
-    const replacingValues = archiveValues.filter(([column]) => COLUMN_RULES[column] === 'wins')
+    const replacingValues = archiveValues.filter(([column]) => COPIED_COLUMN_RULES[column] === 'wins')
     return {
       ...toRow({ ...record, ...Object.fromEntries(missingValues) }),
       ...Object.fromEntries(replacingValues),
@@ -93,10 +93,10 @@ export async function createArchiveCompleter(
 const SAME_RESIDENT_CONDITION = buildResidentCondition('visit.certNumId', 'archive.certNumId')
 
 /** Fills the column in one batch of rows, and returns their number. */
-function fillColumn(table: BusinessTableName, column: ArchiveColumn): Promise<number> {
+function fillColumn(table: BusinessTableName, column: CopiedColumn): Promise<number> {
   const missingCondition = `ifnull(visit.${column}, '') = ''`
   const fillableCondition =
-    COLUMN_RULES[column] === 'wins'
+    COPIED_COLUMN_RULES[column] === 'wins'
       ? `(${missingCondition} OR visit.uploadStatus = '已上传')`
       : missingCondition
   // For rows that have all values, this reads only an index.
@@ -121,7 +121,10 @@ function fillColumn(table: BusinessTableName, column: ArchiveColumn): Promise<nu
  * Fills columns of rows that were downloaded before their archives. Lists that are filtered by grid would leave out rows
  * without one.
  */
-export async function fillFromArchives({ entry: { table }, fromArchives = [] }: DownloadKind): Promise<void> {
+export async function fillColumnsFromArchives({
+  entry: { table },
+  fromArchives = [],
+}: DownloadKind): Promise<void> {
   try {
     for (const column of fromArchives)
       for await (const _ of repeatUntilDone(ROWS_PER_BATCH, () => fillColumn(table, column)));

@@ -11,12 +11,12 @@ import type { HouseholdConflicts } from '../conflicts/resolve'
 import { releaseDoubtfulRows } from '../doubt-reasons'
 import { prepareSyncDedupe } from '../merge/duplicates'
 import { mergeSyncRows } from '../merge/merge-rows'
-import { countMissingByGrid, revertSyncedOrphansToNotUploaded } from '../merge/missing-rows'
-import { findOwnGrids, saveGridOwners, trackSeenRecords } from '../merge/seen-records'
+import { countMissingRowsByGrid, revertSyncedOrphansToNotUploaded } from '../merge/missing-rows'
+import { findOwnGrids, saveGridOwners, trackReturnedRecords } from '../merge/seen-records'
 import type { ServerRow } from '../merge/types'
 import type { KindProgress } from '../progress'
 import { createCoverageCheck, readUnansweredAttempts, type UploadAttempt } from '../upload-attempts'
-import { createArchiveCompleter, createArchiveFinder } from './archives'
+import { createArchiveFinder, createArchiveValueFiller } from './archives'
 import type { DownloadKind } from './kinds'
 import { type DownloadedPage, downloadPages, PAGE_SIZE } from './pages'
 import type { ServerRecord } from './to-rows'
@@ -27,9 +27,10 @@ import type { ServerRecord } from './to-rows'
  */
 const REPEATED_PAGE_LIMIT = 10
 
-const RESUMED_MESSAGE = '这次接着上次中断的地方下载。服务器上更早下载的记录如有更正，再同步一次就能取得。'
+const DOWNLOAD_RESUMED_MESSAGE =
+  '这次接着上次中断的地方下载。服务器上更早下载的记录如有更正，再同步一次就能取得。'
 
-const SHARED_ID_MESSAGE = '服务器给两位居民的记录用了同一个编号，只保存了第一条，请联系服务器管理员'
+const SHARED_SERVER_ID_MESSAGE = '服务器给两位居民的记录用了同一个编号，只保存了第一条，请联系服务器管理员'
 
 export interface DownloadResult {
   /** The number of uploaded rows that were set back to "未上传", because the server no longer returns them. */
@@ -59,7 +60,7 @@ function parsePage(kind: DownloadKind, payload: unknown): { content: PageContent
       .filter(hasAnyValue)
       .map((record) => withLocalKeys(lists[i]!.kind, record)),
   )
-  const rows = convertRecords(kind, records)
+  const rows = convertToRows(kind, records)
   // Avoids an unhandled rejection. The failure is handled when the page is saved.
   rows.catch(() => {})
   return {
@@ -69,16 +70,16 @@ function parsePage(kind: DownloadKind, payload: unknown): { content: PageContent
 }
 
 /** Skips unreadable records, so that the others of their page are saved. */
-async function convertRecords(
+async function convertToRows(
   { lists, fromArchives }: DownloadKind,
-  records: ServerRecord[][],
+  recordsByList: ServerRecord[][],
 ): Promise<ServerRow[]> {
   await waitForSqliteReady()
-  const completeRow = await createArchiveCompleter(records.flat(), fromArchives ?? [])
+  const withArchiveValues = await createArchiveValueFiller(recordsByList.flat(), fromArchives ?? [])
   return lists.flatMap(({ toRow }, i) =>
-    records[i]!.flatMap((record) => {
+    recordsByList[i]!.flatMap((record) => {
       try {
-        return completeRow(toRow)(record)
+        return withArchiveValues(toRow)(record)
       } catch (error) {
         console.warn('服务器的记录无法读取', error)
         return []
@@ -91,14 +92,14 @@ async function convertRecords(
  * Returns the IDs of rows whose unanswered upload is settled: if the server has received the record, this download has
  * returned it.
  */
-async function findResolvedUploads(
+async function findResolvedUploadRowIds(
   { fromArchives = [] }: DownloadKind,
   server: Server,
-  seenRecords: ReturnType<typeof trackSeenRecords>,
+  returnedRecords: ReturnType<typeof trackReturnedRecords>,
   attempts: readonly UploadAttempt[],
 ): Promise<number[]> {
   const usesArchiveGrids = fromArchives.includes('divisionId')
-  const returnedGrids = seenRecords.grids.keys()
+  const returnedGrids = returnedRecords.grids.keys()
   const ownGrids = usesArchiveGrids ? findOwnGrids(server.account, returnedGrids) : new Set(returnedGrids)
   const isCovered = createCoverageCheck(server, ownGrids)
   // The server may list a visit in the grid of its resident, so this grid has to be covered, too.
@@ -109,7 +110,8 @@ async function findResolvedUploads(
   }
   return attempts
     .filter(
-      (attempt) => isCovered(attempt) && isResidentCovered(attempt) && !seenRecords.isEarlier(attempt.sent),
+      (attempt) =>
+        isCovered(attempt) && isResidentCovered(attempt) && !returnedRecords.isEarlier(attempt.sent),
     )
     .map(({ id }) => id)
 }
@@ -120,7 +122,7 @@ export async function downloadRecordsOfKind(
   progress: KindProgress,
 ): Promise<DownloadResult> {
   const { entry, path, covers, subject } = kind
-  const seenRecords = trackSeenRecords(entry)
+  const returnedRecords = trackReturnedRecords(entry)
   /** Records that can only be merged after the last page. */
   const postponedRows: ServerRow[] = []
   // A download that resumes an interrupted one doesn't return the first pages, so it can't show what is missing.
@@ -143,7 +145,7 @@ export async function downloadRecordsOfKind(
   async function savePages(pages: readonly ServerRow[][]): Promise<void> {
     const rows = pages.flat()
     try {
-      const mergeResult = await mergeSyncRows(entry, rows, seenRecords.isDeletedOnServer)
+      const mergeResult = await mergeSyncRows(entry, rows, returnedRecords.isDeletedOnServer)
       if (rows.length) saveServerAsSource(server)
       progress.saved += mergeResult.inserted + mergeResult.updated + mergeResult.kept + mergeResult.unchanged
       result.conflicts.shrunk.push(...mergeResult.memberShrinkConflicts)
@@ -168,7 +170,7 @@ export async function downloadRecordsOfKind(
     for (const { number, total, content, isIncomplete } of pages) {
       const { received } = content
       const pageRows = await content.rows
-      if (seenRecords.add(pageRows)) {
+      if (returnedRecords.add(pageRows)) {
         newPageCount++
         repeatedPageCount = 0
       } else if (newPageCount > 1 && !total) {
@@ -184,10 +186,10 @@ export async function downloadRecordsOfKind(
         progress.saveFail += unreadableCount
         progress.failMsg ||= '服务器返回了无法读取的记录，已跳过'
       }
-      const validRows = pageRows.filter((row) => !seenRecords.isMixedUp(row))
+      const validRows = pageRows.filter((row) => !returnedRecords.isMixedUp(row))
       if (validRows.length < pageRows.length) {
         progress.saveFail += pageRows.length - validRows.length
-        progress.failMsg = SHARED_ID_MESSAGE
+        progress.failMsg = SHARED_SERVER_ID_MESSAGE
       }
       rowsByPage.push(validRows)
     }
@@ -202,31 +204,31 @@ export async function downloadRecordsOfKind(
       read: (payload) => parsePage(kind, payload),
       store: checkAndSavePages,
     })
-    if (isResumed) progress.note = RESUMED_MESSAGE
+    if (isResumed) progress.note = DOWNLOAD_RESUMED_MESSAGE
   } catch (error) {
     progress.state = 'failed'
     progress.text = explainFailure(error)
     $toast(`同步${subject}出错了!${progress.text}`)
     return result
   }
-  const coveredCondition = covers && seenRecords.withoutEarlier(covers)
-  const missingByGrid = await countMissingByGrid(entry, seenRecords.ids, coveredCondition)
-  seenRecords.end(!mayBePartial, missingByGrid)
+  const coveredCondition = covers && returnedRecords.withoutEarlier(covers)
+  const missingByGrid = await countMissingRowsByGrid(entry, returnedRecords.ids, coveredCondition)
+  returnedRecords.end(!mayBePartial, missingByGrid)
   if (postponedRows.length) await savePages([postponedRows.splice(0)])
   if (!mayBePartial && !unsavedCount) {
     await releaseDoubtfulRows(
       entry.table,
-      await findResolvedUploads(kind, server, seenRecords, unansweredAttempts),
+      await findResolvedUploadRowIds(kind, server, returnedRecords, unansweredAttempts),
     )
   }
   if (coveredCondition && !mayBePartial) {
-    const handedOverGrids = saveGridOwners(entry.table, server.account, seenRecords.grids.keys())
+    const handedOverGrids = saveGridOwners(entry.table, server.account, returnedRecords.grids.keys())
     // Usually nothing is missing. Then no row has to be checked.
     const missingCondition = missingByGrid.size ? coveredCondition : 'false'
-    const downloadSummary = { ...seenRecords, handedOver: handedOverGrids }
+    const downloadSummary = { ...returnedRecords, handedOver: handedOverGrids }
     result.reverted = await revertSyncedOrphansToNotUploaded(entry, downloadSummary, missingCondition, covers)
   }
-  result.conflicts.duplicate = await prepareSyncDedupe(entry, seenRecords.isDeletedOnServer)
+  result.conflicts.duplicate = await prepareSyncDedupe(entry, returnedRecords.isDeletedOnServer)
   progress.state = unsavedCount ? 'failed' : 'done'
   progress.text = unsavedCount ? `有 ${unsavedCount} 条没有保存：${saveErrorText}` : '已同步完成'
   return result

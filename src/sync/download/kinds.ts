@@ -2,8 +2,15 @@
 import { businessTables } from '@/database/business-tables'
 import { type RecordKindName, recordKinds } from '@/records/kinds'
 import type { SyncedTable } from '../merge/types'
-import type { ArchiveColumn } from './archives'
-import { type ToRow, toCommonFollowUp, toFamilyFile, toFollowUp, toPersonSign, toProfile } from './to-rows'
+import type { CopiedColumn } from './archives'
+import {
+  createFollowUpConverter,
+  type RowConverter,
+  toCommonFollowUpRow,
+  toFamilyFileRow,
+  toPersonSignRow,
+  toProfileRow,
+} from './to-rows'
 
 export interface DownloadKind {
   /** The option in the synchronisation form. */
@@ -17,9 +24,9 @@ export interface DownloadKind {
   /**
    * The lists of records in a page, and how to convert a record into a row. A list without a name is the page itself.
    */
-  lists: readonly { name?: string; kind: RecordKindName; toRow: ToRow; mayBeMissing?: true }[]
+  lists: readonly { name?: string; kind: RecordKindName; toRow: RowConverter; mayBeMissing?: true }[]
   /** Columns that are filled in from the resident's archive on this device. */
-  fromArchives?: readonly ArchiveColumn[]
+  fromArchives?: readonly CopiedColumn[]
   /**
    * SQL condition for the uploaded rows that a complete download has to return. Kinds whose records may lack a server
    * identifier have none.
@@ -34,7 +41,7 @@ export const downloadKinds: readonly DownloadKind[] = [
     subject: '个人档案',
     path: 'app/down/sys/baseInfoData',
     entry: businessTables.profile,
-    lists: [{ kind: 'profile', toRow: toProfile }],
+    lists: [{ kind: 'profile', toRow: toProfileRow }],
     covers: 'true',
   },
   {
@@ -44,8 +51,8 @@ export const downloadKinds: readonly DownloadKind[] = [
     path: 'app/down/sys/followUpData',
     entry: businessTables.followUp,
     lists: [
-      { name: 'hyptensFollowUp', kind: 'hypertension', toRow: toFollowUp('hypertension') },
-      { name: 'diabatesFollowUp', kind: 'diabetes', toRow: toFollowUp('diabetes') },
+      { name: 'hyptensFollowUp', kind: 'hypertension', toRow: createFollowUpConverter('hypertension') },
+      { name: 'diabatesFollowUp', kind: 'diabetes', toRow: createFollowUpConverter('diabetes') },
     ],
     fromArchives: ['residentName', 'divisionId'],
     covers: `type IN (${recordKinds.hypertension.type}, ${recordKinds.diabetes.type})`,
@@ -56,7 +63,7 @@ export const downloadKinds: readonly DownloadKind[] = [
     subject: '家庭档案',
     path: 'app/down/sys/famContractFormData',
     entry: businessTables.familyFile,
-    lists: [{ kind: 'household', toRow: toFamilyFile }],
+    lists: [{ kind: 'household', toRow: toFamilyFileRow }],
     covers: 'true',
   },
   {
@@ -65,7 +72,7 @@ export const downloadKinds: readonly DownloadKind[] = [
     subject: '个人签约',
     path: 'app/down/sys/perContractFormData',
     entry: businessTables.personSign,
-    lists: [{ name: 'pcfList', kind: 'contract', toRow: toPersonSign }],
+    lists: [{ name: 'pcfList', kind: 'contract', toRow: toPersonSignRow }],
     fromArchives: ['residentName'],
   },
   {
@@ -74,7 +81,7 @@ export const downloadKinds: readonly DownloadKind[] = [
     subject: '一般人群随访数据',
     path: 'app/down/sys/commonFollowUpData',
     entry: businessTables.commonFollowUp,
-    lists: [{ name: 'records', kind: 'general', toRow: toCommonFollowUp, mayBeMissing: true }],
+    lists: [{ name: 'records', kind: 'general', toRow: toCommonFollowUpRow, mayBeMissing: true }],
     fromArchives: ['residentName', 'divisionId'],
     covers: 'true',
   },

@@ -10,7 +10,7 @@ import type { ServerRow } from '../merge/types'
 
 export type ServerRecord = Readonly<Record<string, unknown>>
 
-export type ToRow = (record: ServerRecord) => ServerRow
+export type RowConverter = (record: ServerRecord) => ServerRow
 
 /** A day without a time becomes midnight in UTC, as in all these columns. */
 const toTime = (value: unknown): number | null => parseTime(value, 'utc') ?? null
@@ -26,7 +26,7 @@ const getCommonColumns = (record: ServerRecord): ServerRow => ({
   data: JSON.stringify(record),
 })
 
-export const toProfile: ToRow = (record) => ({
+export const toProfileRow: RowConverter = (record) => ({
   ...getCommonColumns(record),
   ...pick(record, 'infoNum', 'barcodeNum', 'certNumId', 'compeleteRate', 'divisionId', 'specPopClass'),
   itemId: getServerId(record),
@@ -37,11 +37,11 @@ export const toProfile: ToRow = (record) => ({
 
 /** Replaces former names of residents, because the server keeps the name that a record was uploaded with. */
 const withNameCorrection =
-  (toRow: ToRow): ToRow =>
+  (toRow: RowConverter): RowConverter =>
   (record) =>
     toRow(withCurrentNames(record))
 
-export const toFollowUp = (kind: 'hypertension' | 'diabetes') =>
+export const createFollowUpConverter = (kind: 'hypertension' | 'diabetes') =>
   withNameCorrection((record) => ({
     ...getCommonColumns(record),
     ...pick(record, 'certNumId', 'compeleteRate'),
@@ -55,7 +55,7 @@ export const toFollowUp = (kind: 'hypertension' | 'diabetes') =>
     divisionId: record.divisionId || '',
   }))
 
-export const toCommonFollowUp = withNameCorrection((record) => ({
+export const toCommonFollowUpRow = withNameCorrection((record) => ({
   ...getCommonColumns(record),
   ...pick(record, 'residentId', 'visitId'),
   itemId: getServerId(record),
@@ -68,7 +68,7 @@ export const toCommonFollowUp = withNameCorrection((record) => ({
   lastTime: toTimeOrNow(record.updateTime || record.followupDate),
 }))
 
-export const toFamilyFile = withNameCorrection((record) => ({
+export const toFamilyFileRow = withNameCorrection((record) => ({
   ...getCommonColumns(record),
   ...pick(record, 'houseNum', 'headCertNum', 'headResidentName', 'assesDoc', 'familyPhone'),
   ...pick(record, 'signingStatus', 'detailAddr', 'divisionId', 'signFlag'),
@@ -79,7 +79,7 @@ export const toFamilyFile = withNameCorrection((record) => ({
   reason: '',
 }))
 
-export const toPersonSign = withNameCorrection((record) => ({
+export const toPersonSignRow = withNameCorrection((record) => ({
   ...getCommonColumns(record),
   residentName: record.residentName || '',
   ...pick(record, 'certNumId', 'contractDocId', 'divisionId', 'residentType'),
@@ -90,12 +90,12 @@ export const toPersonSign = withNameCorrection((record) => ({
   reason: '',
 }))
 
-const ROW_CONVERTERS: Partial<Record<BusinessTableName, ToRow>> = {
-  profile: toProfile,
-  followUp: toFollowUp('hypertension'),
-  commonFollowUp: toCommonFollowUp,
-  familyFile: toFamilyFile,
-  personSign: toPersonSign,
+const ROW_CONVERTERS: Partial<Record<BusinessTableName, RowConverter>> = {
+  profile: toProfileRow,
+  followUp: createFollowUpConverter('hypertension'),
+  commonFollowUp: toCommonFollowUpRow,
+  familyFile: toFamilyFileRow,
+  personSign: toPersonSignRow,
 }
 
 /** Converts a record that was requested alone. `type` is the kind of a visit, which such a record doesn't contain. */

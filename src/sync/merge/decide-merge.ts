@@ -28,24 +28,24 @@ type ColumnValues = Readonly<Record<string, unknown>>
 /** `data` and `serverData` are compared as records. `lastTime` and `createDate` may be the time of the download. */
 const IGNORED_COLUMNS = ['data', 'serverData', 'digest', 'lastTime', 'createDate']
 
-const hasSameColumns = (row: ColumnValues, columns: ColumnValues) =>
+const hasSameColumnValues = (row: ColumnValues, columns: ColumnValues) =>
   Object.keys(columns).every((name) => IGNORED_COLUMNS.includes(name) || sameVal(row[name], columns[name]))
 
 const isSameJson = (one: unknown, other: unknown) =>
   one === other || deepEqual(parseRecord(one), parseRecord(other))
 
-const UPLOADED_COLUMNS = { uploadStatus: '已上传', reason: '', serverData: null }
+const UPLOADED_ROW_VALUES = { uploadStatus: '已上传', reason: '', serverData: null }
 
 /** Returns the row with the new values, or undefined if they are the same. */
 function createChangedRow(
   { hasRevertMark }: SyncedTable,
   localRow: LocalRowWithStatus,
-  columns: ColumnValues,
+  newValues: ColumnValues,
 ): LocalRow | undefined {
   const { isChanged, isTurnedBack, ...localColumns } = localRow
-  const changedRow = { ...localColumns, ...columns }
+  const changedRow = { ...localColumns, ...newValues }
   const isUnchanged =
-    hasSameColumns(localColumns, changedRow) &&
+    hasSameColumnValues(localColumns, changedRow) &&
     isSameJson(localColumns.data, changedRow.data) &&
     isSameJson(localColumns.serverData, changedRow.serverData)
   return isUnchanged
@@ -53,7 +53,7 @@ function createChangedRow(
     : { ...changedRow, ...(hasRevertMark && { syncOrphanRevertedToNotUploadedAt: null }) }
 }
 
-export function assignServerId({ id, data }: { id: number; data?: unknown }, itemId: unknown) {
+export function withServerId({ id, data }: { id: number; data?: unknown }, itemId: unknown) {
   const record = parseRecord(data)
   return { id, itemId, data: record ? JSON.stringify({ ...record, id: itemId }) : data }
 }
@@ -64,18 +64,18 @@ export function assignServerId({ id, data }: { id: number; data?: unknown }, ite
  */
 function getMergedData(
   table: SyncedTable['table'],
-  record: ServerRow,
+  serverRow: ServerRow,
   localRow: LocalRowWithStatus,
 ): unknown {
   const { data } = localRow
   // Drops the former resident's signature if the record is about another resident now.
-  if (haveDifferentResidents(localRow, record)) return record.data
-  const serverRecord = record.data === data ? undefined : parseRecord(record.data)
+  if (haveDifferentResidents(localRow, serverRow)) return serverRow.data
+  const serverRecord = serverRow.data === data ? undefined : parseRecord(serverRow.data)
   if (!serverRecord) return data
   const localRecord = parseRecord(data) ?? {}
   const completedRecord = addPreservedFields(table, serverRecord, localRecord)
   if (deepEqual(completedRecord, localRecord)) return data
-  return completedRecord === serverRecord ? record.data : JSON.stringify(completedRecord)
+  return completedRecord === serverRecord ? serverRow.data : JSON.stringify(completedRecord)
 }
 
 const getCompleteness = ({ compeleteRate }: StoredRecord) => Number(compeleteRate) || 0
@@ -83,24 +83,24 @@ const getCompleteness = ({ compeleteRate }: StoredRecord) => Number(compeleteRat
 /** Merges the server's record into a row, and keeps the row's unsent changes. */
 function mergeUnsentRow(
   entry: SyncedTable,
-  record: ServerRow,
+  serverRow: ServerRow,
   localRow: LocalRowWithStatus,
-  sent: readonly StoredRecord[],
+  sentVersions: readonly StoredRecord[],
 ): ColumnValues {
   const { table, headKey } = entry
-  const itemId = isBlank(record.itemId) ? localRow.itemId : record.itemId
+  const itemId = isBlank(serverRow.itemId) ? localRow.itemId : serverRow.itemId
   const localRecord = parseRecord(localRow.data)
-  const downloadedRecord = parseRecord(record.data)
+  const downloadedRecord = parseRecord(serverRow.data)
   // If either version is unreadable, the local one stays, because it may have unsent changes.
   if (!localRecord || !downloadedRecord) return { itemId }
   const lastServerRecord = parseRecord(localRow.serverData)
   const serverRecord = addPreservedFields(table, downloadedRecord, lastServerRecord ?? {})
   const mergedRecord = (headKey ? mergeHouseholds : mergeRecords)(localRecord, serverRecord, [
     lastServerRecord,
-    ...sent,
+    ...sentVersions,
   ])
   if (isSameValue(mergedRecord, serverRecord))
-    return { ...record, ...UPLOADED_COLUMNS, itemId, data: JSON.stringify(serverRecord) }
+    return { ...serverRow, ...UPLOADED_ROW_VALUES, itemId, data: JSON.stringify(serverRecord) }
   // Takes the higher completeness, because neither version counts what the other one adds.
   if (getCompleteness(serverRecord) > getCompleteness(mergedRecord))
     mergedRecord.compeleteRate = serverRecord.compeleteRate
@@ -108,7 +108,7 @@ function mergeUnsentRow(
 }
 
 /** Returns a conflict if the server has lost members of an uploaded household. */
-function findMemberConflict(
+function findMemberShrinkConflict(
   localRow: LocalRowWithStatus,
   serverRow: ServerRow,
 ): MemberShrinkConflict | undefined {
@@ -123,33 +123,33 @@ function findMemberConflict(
 
 export function decideMerge(
   entry: SyncedTable,
-  record: ServerRow,
+  serverRow: ServerRow,
   localRow?: LocalRowWithStatus,
   /** Versions of the row that were uploaded without getting a reply. */
-  sent: readonly StoredRecord[] = [],
+  sentVersions: readonly StoredRecord[] = [],
 ): MergeDecision {
-  if (!localRow) return { outcome: 'inserted', row: { id: generateLocalRowId(), ...record } }
-  if (localRow.digest && localRow.digest === record.digest) return { outcome: 'unchanged' }
-  const mergedData = localRow.isChanged ? undefined : getMergedData(entry.table, record, localRow)
+  if (!localRow) return { outcome: 'inserted', row: { id: generateLocalRowId(), ...serverRow } }
+  if (localRow.digest && localRow.digest === serverRow.digest) return { outcome: 'unchanged' }
+  const mergedData = localRow.isChanged ? undefined : getMergedData(entry.table, serverRow, localRow)
   if (
     mergedData === localRow.data &&
-    hasSameColumns(localRow, { ...record, uploadStatus: localRow.uploadStatus })
+    hasSameColumnValues(localRow, { ...serverRow, uploadStatus: localRow.uploadStatus })
   ) {
     return localRow.isTurnedBack
-      ? { outcome: 'kept', row: createChangedRow(entry, localRow, UPLOADED_COLUMNS) }
-      : { outcome: 'unchanged', row: { id: localRow.id, digest: record.digest } }
+      ? { outcome: 'kept', row: createChangedRow(entry, localRow, UPLOADED_ROW_VALUES) }
+      : { outcome: 'unchanged', row: { id: localRow.id, digest: serverRow.digest } }
   }
-  const conflict = entry.headKey && findMemberConflict(localRow, record)
+  const conflict = entry.headKey && findMemberShrinkConflict(localRow, serverRow)
   if (conflict)
     return {
       outcome: 'kept',
-      row: createChangedRow(entry, localRow, assignServerId(localRow, record.itemId)),
+      row: createChangedRow(entry, localRow, withServerId(localRow, serverRow.itemId)),
       conflict,
     }
   if (localRow.isChanged)
     return {
       outcome: 'kept',
-      row: createChangedRow(entry, localRow, mergeUnsentRow(entry, record, localRow, sent)),
+      row: createChangedRow(entry, localRow, mergeUnsentRow(entry, serverRow, localRow, sentVersions)),
     }
-  return { outcome: 'updated', row: { ...record, id: localRow.id, data: mergedData } }
+  return { outcome: 'updated', row: { ...serverRow, id: localRow.id, data: mergedData } }
 }

@@ -10,7 +10,7 @@ import { platform } from '@/platform'
 import type { LocalRowWithStatus, ServerRow, SyncedTable } from './types'
 
 /** Returns a hash of 53 bits, enough to tell all versions of a record apart. */
-function hash(text: string, seed: number): number {
+function hashText(text: string, seed: number): number {
   let evenHash = seed
   let oddHash = ~seed
   for (let i = 0; i < text.length; i += 2) {
@@ -25,7 +25,7 @@ function hash(text: string, seed: number): number {
 /** The digest includes version and time zone, because both can change how a record is converted into a row. */
 export const withDigest = (record: ServerRow): ServerRow => ({
   ...record,
-  digest: hash(record.data, platform.runtime.versionCode * 10_000 + new Date().getTimezoneOffset()),
+  digest: hashText(record.data, platform.runtime.versionCode * 10_000 + new Date().getTimezoneOffset()),
 })
 
 /**

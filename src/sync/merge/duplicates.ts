@@ -117,17 +117,17 @@ function classifyDuplicates(
     groups.delete('')
     for (const group of groups.values()) {
       const memberRows = omitSeparateHouseholds(group, isDeletedOnServer)
-      const [suggestedKeepRow, ...others] = memberRows
-      if (!suggestedKeepRow || !others.length) continue
-      const areRedundant = others.every((row) => isRedundant(row, suggestedKeepRow))
+      const [suggestedKeepRow, ...otherRows] = memberRows
+      if (!suggestedKeepRow || !otherRows.length) continue
+      const areRedundant = otherRows.every((row) => isRedundant(row, suggestedKeepRow))
       if (areRedundant) {
-        redundantRows.push(...others)
-        const rowOnServer = others.find(isOnServer)
+        redundantRows.push(...otherRows)
+        const rowOnServer = otherRows.find(isOnServer)
         if (rowOnServer && !isOnServer(suggestedKeepRow)) {
           updatedRows.push(mergeWithServerRow(suggestedKeepRow, rowOnServer))
         }
       } else conflicts.push({ memberRows, suggestedKeepRow })
-      for (const row of areRedundant ? others : memberRows) handledRows.add(row)
+      for (const row of areRedundant ? otherRows : memberRows) handledRows.add(row)
     }
   }
   return { redundantRows, updatedRows, conflicts }
@@ -141,23 +141,23 @@ const softDeleteDuplicateFamilyFileRows = (
 ): Promise<DuplicateHouseholdConflict[]> =>
   runInTransaction(async (tx) => {
     const { table } = entry
-    const buildRepeatedCondition = (key: string) => `${key} IN (
-      SELECT ${key} FROM ${table} WHERE ${buildNotEmptyCondition(key)} AND ${notDeletedCondition()}
-      GROUP BY ${key} HAVING count(*) > 1
+    const buildRepeatedValueCondition = (column: string) => `${column} IN (
+      SELECT ${column} FROM ${table} WHERE ${buildNotEmptyCondition(column)} AND ${notDeletedCondition()}
+      GROUP BY ${column} HAVING count(*) > 1
     )`
     const rows = await tx.sqlModel<StoredHouseholdRow>(
       `SELECT id, headCertNum, headResidentName, itemId, divisionId, uploadStatus, data, serverData, reason, digest,
          NOT ${buildUnsentCondition(entry)} OR ${buildRevertedRowCondition(entry)} AS isSent
        FROM ${table}
-       WHERE ${notDeletedCondition()} AND (${buildRepeatedCondition('itemId')} OR ${buildRepeatedCondition(`upper(trim(${headKey}))`)})
+       WHERE ${notDeletedCondition()} AND (${buildRepeatedValueCondition('itemId')} OR ${buildRepeatedValueCondition(`upper(trim(${headKey}))`)})
        ORDER BY ${buildDuplicateRanking(entry).join(' DESC, ')} DESC`,
     )
     const { redundantRows, updatedRows, conflicts } = classifyDuplicates(rows, isDeletedOnServer)
     await updateRowsWithoutJournal(table, updatedRows, tx)
-    const deletionMarks = { is_deleted: 1, delete_time: getLatestKnownTime() }
+    const deletionColumns = { is_deleted: 1, delete_time: getLatestKnownTime() }
     await updateRowsWithoutJournal(
       table,
-      redundantRows.map(({ id }) => ({ id, ...deletionMarks })),
+      redundantRows.map(({ id }) => ({ id, ...deletionColumns })),
       tx,
     )
     return conflicts

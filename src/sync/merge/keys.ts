@@ -48,8 +48,8 @@ const getMembers = ({ data }: ColumnValues) => parseRecord(data)?.familyMemberLi
 export function haveDifferentResidents(one: ColumnValues, other: ColumnValues): boolean {
   if ('familyMembers' in one) return haveNoCommonMember(getMembers(one), getMembers(other))
   return Object.entries({ certNumId: normalizeIdNumber, residentName: normalizeName }).every(
-    ([column, toKey]) => {
-      const [key, otherKey] = [toKey(one[column]), toKey(other[column])]
+    ([column, normalize]) => {
+      const [key, otherKey] = [normalize(one[column]), normalize(other[column])]
       return key !== '' && otherKey !== '' && key !== otherKey
     },
   )

@@ -24,7 +24,7 @@ interface RowMatch {
   isPostponed?: boolean
 }
 
-type FindMatch = (record: ServerRow) => RowMatch
+type RowFinder = (record: ServerRow) => RowMatch
 
 /** Reads rows with the same columns as the records. Of several duplicates, the one to keep comes last. */
 export const readLocalRows = (
@@ -48,7 +48,7 @@ async function createRowFinder(
   entry: SyncedTable,
   records: readonly ServerRow[],
   isDeletedOnServer: IsDeletedOnServer,
-): Promise<FindMatch> {
+): Promise<RowFinder> {
   const unchangedRows = await findUnchangedRows(tx, entry, records)
   const changedRecords = records.filter((record) => !unchangedRows.has(record))
   const valuesByColumn: Record<string, unknown[]> = {}
@@ -95,14 +95,16 @@ async function linkRowsByKey(tx: Tx, entry: SyncedTable, records: readonly Serve
   if (!residentColumn) return 0
   // Skips residents whose rows all have a server identifier, because reading all their visits would take longer than
   // storing them.
-  const rowsWithoutId = await tx.sqlModel(
+  const rowsWithoutServerId = await tx.sqlModel(
     `SELECT ${residentColumn} FROM ${table} WHERE itemId IS NULL OR itemId = ''`,
   )
-  const residentsToLink = new Set(rowsWithoutId.map((row) => String(row[residentColumn]).toUpperCase()))
+  const residentIdsToLink = new Set(
+    rowsWithoutServerId.map((row) => String(row[residentColumn]).toUpperCase()),
+  )
   const linkableRecords = records.filter(
     (record) =>
       record.itemId &&
-      residentsToLink.has(String(record[residentColumn]).toUpperCase()) &&
+      residentIdsToLink.has(String(record[residentColumn]).toUpperCase()) &&
       getLinkKey(entry, record),
   )
   if (!linkableRecords.length) return 0
@@ -128,10 +130,10 @@ async function linkRowsByKey(tx: Tx, entry: SyncedTable, records: readonly Serve
 }
 
 /** Stores server identifiers by row ID, and returns the number of rows. */
-const saveServerIds = (tx: Tx, table: SyncedTable['table'], serverIds: ReadonlyMap<number, unknown>) =>
+const saveServerIds = (tx: Tx, table: SyncedTable['table'], serverIdByRowId: ReadonlyMap<number, unknown>) =>
   updateRowsWithoutJournal(
     table,
-    [...serverIds].map(([id, itemId]) => ({ id, itemId })),
+    [...serverIdByRowId].map(([id, itemId]) => ({ id, itemId })),
     tx,
   )
 
@@ -147,21 +149,24 @@ async function linkHouseholds(
   { table }: SyncedTable,
   records: readonly ServerRow[],
 ): Promise<number> {
-  const rowsWithoutId = await tx.sqlModel<{ id: number; data: string }>(
+  const rowsWithoutServerId = await tx.sqlModel<{ id: number; data: string }>(
     `SELECT id, data FROM ${table} WHERE (itemId IS NULL OR itemId = '') AND ${notDeletedCondition()}`,
   )
-  const households = rowsWithoutId.map(({ id, data }) => ({ id, memberIdNumbers: getMemberIdNumbers(data) }))
-  const serverIds = new Map<number, unknown>()
+  const households = rowsWithoutServerId.map(({ id, data }) => ({
+    id,
+    memberIdNumbers: getMemberIdNumbers(data),
+  }))
+  const serverIdByRowId = new Map<number, unknown>()
   for (const { headCertNum, data, itemId } of records) {
     const headIdNumber = normalizeIdNumber(headCertNum)
     const [household, secondMatch] = households.filter(
       ({ memberIdNumbers }) => headIdNumber && memberIdNumbers.includes(headIdNumber),
     )
-    if (!household || secondMatch || serverIds.has(household.id)) continue
+    if (!household || secondMatch || serverIdByRowId.has(household.id)) continue
     if (getMemberIdNumbers(data).every((number) => household.memberIdNumbers.includes(number)))
-      serverIds.set(household.id, itemId)
+      serverIdByRowId.set(household.id, itemId)
   }
-  return saveServerIds(tx, table, serverIds)
+  return saveServerIds(tx, table, serverIdByRowId)
 }
 
 /**
@@ -176,29 +181,29 @@ async function linkUnansweredUploads(
 ): Promise<number> {
   if (!attempts.length) return 0
   const { table } = entry
-  const rowsWithoutId = await tx.sqlModel<LocalRow>(
+  const rowsWithoutServerId = await tx.sqlModel<LocalRow>(
     `SELECT * FROM ${table}
      WHERE id ${IN_LIST} AND ifnull(itemId, '') = '' AND NOT ${buildDueVisitCondition(entry)} AND ${notDeletedCondition()}`,
     [attempts.map(({ id }) => id)],
   )
   const candidates = attempts.flatMap((attempt) => {
-    const row = rowsWithoutId.find(({ id }) => id === attempt.id)
+    const row = rowsWithoutServerId.find(({ id }) => id === attempt.id)
     return row
       ? { attempt, key: getKeyWithoutServerId(entry, { ...row, ...toColumns(table, attempt.sent) }) }
       : []
   })
-  const serverIds = new Map<number, unknown>()
+  const serverIdByRowId = new Map<number, unknown>()
   for (const record of records) {
     if (isBlank(record.itemId)) continue
     const recordKey = getKeyWithoutServerId(entry, record)
     const serverRecord = parseRecord(record.data) ?? {}
     const match = candidates.find(
       ({ attempt, key }) =>
-        key === recordKey && !serverIds.has(attempt.id) && matchesAttempt(attempt, serverRecord),
+        key === recordKey && !serverIdByRowId.has(attempt.id) && matchesAttempt(attempt, serverRecord),
     )
-    if (match) serverIds.set(match.attempt.id, record.itemId)
+    if (match) serverIdByRowId.set(match.attempt.id, record.itemId)
   }
-  return saveServerIds(tx, table, serverIds)
+  return saveServerIds(tx, table, serverIdByRowId)
 }
 
 /**
@@ -209,10 +214,10 @@ function detachReassignedRows(
   tx: Tx,
   { table }: SyncedTable,
   records: readonly ServerRow[],
-  find: FindMatch,
+  findMatch: RowFinder,
 ): Promise<number> {
   const detachedRows = records.flatMap((record) => {
-    const { row } = find(record)
+    const { row } = findMatch(record)
     if (!row?.isChanged || !haveDifferentResidents(row, record)) return []
     const [localRecord, lastServerRecord] = [parseRecord(row.data), parseRecord(row.serverData)]
     // If the last server record was already about the other resident, the resident was corrected on this device.
@@ -232,7 +237,7 @@ export async function matchRows(
   records: readonly ServerRow[],
   attempts: readonly UploadAttempt[],
   isDeletedOnServer: IsDeletedOnServer,
-): Promise<{ find: FindMatch; linked: number }> {
+): Promise<{ find: RowFinder; linked: number }> {
   const createFinder = () => createRowFinder(tx, entry, records, isDeletedOnServer)
   let findMatch = await createFinder()
   if (await detachReassignedRows(tx, entry, records, findMatch)) findMatch = await createFinder()

@@ -12,7 +12,7 @@ import { toColumns } from '../download/to-rows'
 import { saveUploadAttempts } from '../upload-attempts'
 import { prepareSyncDedupe } from './duplicates'
 import { mergeSyncRows } from './merge-rows'
-import { trackSeenRecords } from './seen-records'
+import { trackReturnedRecords } from './seen-records'
 
 type Table = DownloadKind['entry']['table']
 
@@ -302,7 +302,7 @@ it.each([
     const { entry } = getDownloadKind('familyFile')
     const firstHousehold = { headCertNum, divisionId: 'g1' }
     await addStoredRow('familyFile', { ...firstHousehold, id: '8', remark: '养狗' }, columns)
-    const seenRecords = trackSeenRecords(entry)
+    const seenRecords = trackReturnedRecords(entry)
     const page = [toRow('familyFile', { ...firstHousehold, id: '9' })]
     seenRecords.add(page)
     const { postponed } = await mergeSyncRows(entry, page, seenRecords.isDeletedOnServer)

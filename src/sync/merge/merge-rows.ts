@@ -15,7 +15,7 @@ import { runInTransaction } from '@/database/write-queue'
 import { correctResidentInRecords } from '@/records/correct-resident'
 import { readUnansweredAttempts, type UploadAttempt } from '../upload-attempts'
 import { sameVal } from './compare'
-import { assignServerId, decideMerge, type MergeDecision } from './decide-merge'
+import { decideMerge, type MergeDecision, withServerId } from './decide-merge'
 import { withDigest } from './digest'
 import { backfillSyncItemId } from './item-ids'
 import { getLookupKeys, haveDifferentResidents } from './keys'
@@ -44,7 +44,7 @@ async function upsertRows(tx: Tx, table: BusinessTableName, rows: readonly Local
 const getRowsWithOutcome = (decisions: readonly MergeDecision[], ...outcomes: MergeDecision['outcome'][]) =>
   decisions.flatMap((one) => (outcomes.includes(one.outcome) && 'row' in one && one.row) || [])
 
-const getWrittenRows = (decisions: readonly MergeDecision[]) =>
+const getInsertedAndUpdatedRows = (decisions: readonly MergeDecision[]) =>
   getRowsWithOutcome(decisions, 'inserted', 'updated')
 
 async function saveDecisions(
@@ -52,7 +52,7 @@ async function saveDecisions(
   { table, linkKey }: SyncedTable,
   decisions: readonly MergeDecision[],
 ): Promise<void> {
-  await upsertRows(tx, table, getWrittenRows(decisions))
+  await upsertRows(tx, table, getInsertedAndUpdatedRows(decisions))
   // Not journaled, because the doctor's changes in these rows were journaled when they were saved.
   await updateRowsWithoutJournal(table, getRowsWithOutcome(decisions, 'kept'), tx)
   await updateRowsWithoutJournal(table, getRowsWithOutcome(decisions, 'unchanged'), tx)
@@ -63,28 +63,28 @@ async function saveDecisions(
  * A correction of an ID number or, in an archive, of the name. `local` is the row before, `row` the one after the
  * correction.
  */
-interface Correction {
+interface ResidentCorrection {
   local: LocalRow
   row: LocalRow
 }
 
-function getCorrections(
+function getResidentCorrections(
   { table, headKey = 'certNumId' }: SyncedTable,
   decision: MergeDecision,
-  local?: LocalRow,
-): Correction[] {
+  localRow?: LocalRow,
+): ResidentCorrection[] {
   const row = 'row' in decision ? decision.row : undefined
-  if (!row || !local || !(headKey in row)) return []
-  const isRenamed = table === 'profile' && toText(row.residentName) !== toText(local.residentName)
-  return isRenamed || normalizeIdNumber(row[headKey]) !== normalizeIdNumber(local[headKey])
-    ? [{ local, row }]
+  if (!row || !localRow || !(headKey in row)) return []
+  const isRenamed = table === 'profile' && toText(row.residentName) !== toText(localRow.residentName)
+  return isRenamed || normalizeIdNumber(row[headKey]) !== normalizeIdNumber(localRow[headKey])
+    ? [{ local: localRow, row }]
     : []
 }
 
-async function applyCorrections(
+async function applyResidentCorrections(
   tx: Tx,
   { table, headKey = 'certNumId' }: SyncedTable,
-  corrections: readonly Correction[],
+  corrections: readonly ResidentCorrection[],
 ): Promise<void> {
   for (const { local, row } of corrections) {
     // Journals the new ID number. Otherwise, a recovery would restore the row for the former resident.
@@ -123,7 +123,7 @@ async function mergeBatch(
   const decisions: MergeDecision[] = []
   const waitingRecords: ServerRow[] = []
   const postponedRecords: ServerRow[] = []
-  const corrections: Correction[] = []
+  const corrections: ResidentCorrection[] = []
   const usedKeys = new Set<unknown>()
   for (const record of records) {
     const { row, isPostponed } = find(record)
@@ -132,17 +132,17 @@ async function mergeBatch(
     else if (isPostponed) postponedRecords.push(record)
     else {
       const decision = decideMerge(entry, record, row, getSentVersions(attempts, row))
-      corrections.push(...getCorrections(entry, decision, row))
+      corrections.push(...getResidentCorrections(entry, decision, row))
       decisions.push(decision)
     }
     for (const key of keys) usedKeys.add(key)
   }
   await saveDecisions(tx, entry, decisions)
-  await applyCorrections(tx, entry, corrections)
+  await applyResidentCorrections(tx, entry, corrections)
   return { decisions, waiting: waitingRecords, postponed: postponedRecords, linked }
 }
 
-async function mergeAll(
+async function mergeInBatches(
   tx: Tx,
   entry: SyncedTable,
   records: readonly ServerRow[],
@@ -171,10 +171,10 @@ export async function mergeSyncRows(
 ): Promise<MergeResult> {
   await backfillSyncItemId(entry)
   const { decisions, postponed, businessKeyLinked } = await runInTransaction((tx) =>
-    mergeAll(tx, entry, records, isDeletedOnServer),
+    mergeInBatches(tx, entry, records, isDeletedOnServer),
   )
-  const writtenRows = getWrittenRows(decisions)
-  if (writtenRows.length) logDataOp(entry.table, 'update', writtenRows)
+  const changedRows = getInsertedAndUpdatedRows(decisions)
+  if (changedRows.length) logDataOp(entry.table, 'update', changedRows)
   const countOutcome = (wanted: MergeDecision['outcome']) =>
     decisions.filter(({ outcome }) => outcome === wanted).length
   return {
@@ -207,14 +207,14 @@ export interface MergedRow {
 /** Merges all records or none, and returns their rows. */
 export const mergeRequestedRecords = (
   entry: SyncedTable,
-  requests: readonly RequestedRecord[],
+  requestedRecords: readonly RequestedRecord[],
 ): Promise<MergedRow[]> =>
   runInTransaction(async (tx) => {
-    const records = requests.map(({ record }) => record)
+    const records = requestedRecords.map(({ record }) => record)
     if (!records.length) return []
     await reserveRowIds(tx)
     const attempts = readUnansweredAttempts(entry.table)
-    const targetRowIds = requests.map(
+    const targetRowIds = requestedRecords.map(
       ({ record, rows }) => (rows.find(({ itemId }) => sameVal(itemId, record.itemId)) ?? rows[0])?.id,
     )
     const storedRows = await readLocalRows(tx, entry, records, `id ${IN_LIST}`, [targetRowIds])
@@ -225,7 +225,7 @@ export const mergeRequestedRecords = (
       // Some servers leave out the identifier when a single resident's records are requested.
       const lacksServerId = isBlank(record.itemId) && !isBlank(row?.itemId)
       const { itemId, data } = lacksServerId
-        ? assignServerId({ id: 0, data: record.data }, row?.itemId)
+        ? withServerId({ id: 0, data: record.data }, row?.itemId)
         : record
       return decideMerge(
         entry,

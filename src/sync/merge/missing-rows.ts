@@ -26,14 +26,14 @@ const RETURNED_CONDITION = `CAST(itemId AS TEXT) ${IN_LIST}`
 const buildNotReturnedCondition = (condition: string) =>
   `itemId != '' AND NOT ${RETURNED_CONDITION} AND ${condition} AND ${notDeletedCondition()}`
 
-export async function countMissingByGrid(
+export async function countMissingRowsByGrid(
   { table }: SyncedTable,
-  ids: ReadonlySet<string>,
+  returnedIds: ReadonlySet<string>,
   condition = 'true',
 ): Promise<Map<string, number>> {
   const rows = await sqlModel<{ grid: string; count: number }>(
     `SELECT ${SERVER_GRID_SQL} AS grid, count(*) AS count FROM ${table} WHERE ${buildNotReturnedCondition(condition)} GROUP BY grid`,
-    [[...ids]],
+    [[...returnedIds]],
   )
   return new Map(rows.map(({ grid, count }) => [grid, count]))
 }
@@ -43,19 +43,20 @@ export async function countMissingByGrid(
  * and those in handed-over grids, only get a negative mark: the server may have another version. The mark is cleared
  * when the server returns the row again.
  *
- * `condition` matches the rows that this download should have returned, `covers` those that any download can return.
+ * `expectedCondition` matches the rows that this download should have returned, `returnableCondition` those that any
+ * download can return.
  */
 export async function revertSyncedOrphansToNotUploaded(
   { table, hasLastTime }: SyncedTable,
   { ids, grids, handedOver = [] }: DownloadSummary,
-  condition = 'true',
-  covers = condition,
+  expectedCondition = 'true',
+  returnableCondition = expectedCondition,
 ): Promise<number> {
   // Rows that were saved after the mark count as edited. So the mark is never earlier than `lastTime`, which may come
   // from a clock that was ahead.
   const markTimeSql = hasLastTime ? 'max(?, CAST(ifnull(lastTime, 0) AS INTEGER))' : '?'
   const inGridsCondition = `${SERVER_GRID_SQL} ${IN_LIST}`
-  const missingCondition = `${buildNotReturnedCondition(condition)} AND ${inGridsCondition}`
+  const missingCondition = `${buildNotReturnedCondition(expectedCondition)} AND ${inGridsCondition}`
   const returnedIds = [...ids]
   // If the server returned nothing at all, it has probably failed. Then no row is reverted.
   const returnedGrids = returnedIds.length ? [...grids.keys()] : []
@@ -72,10 +73,10 @@ export async function revertSyncedOrphansToNotUploaded(
         [Date.now(), returnedIds, gridIds],
       )
     await addNegativeMarks(
-      `uploadStatus != '已上传' AND ${buildNotReturnedCondition(condition)}`,
+      `uploadStatus != '已上传' AND ${buildNotReturnedCondition(expectedCondition)}`,
       returnedGrids,
     )
-    if (handedOver.length) await addNegativeMarks(buildNotReturnedCondition(covers), handedOver)
+    if (handedOver.length) await addNegativeMarks(buildNotReturnedCondition(returnableCondition), handedOver)
     return await runQueuedSqliteWriteStatement(
       `UPDATE ${table} SET uploadStatus = '未上传', ${REVERT_MARK_COLUMN} = ${markTimeSql}
        WHERE uploadStatus = '已上传' AND ${missingCondition}`,

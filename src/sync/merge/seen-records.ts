@@ -58,7 +58,7 @@ export const hasDownloadedGrids = (account: string): boolean =>
   )
 
 /** Whether a colleague looks after the grid now, or undefined if only a download of the archives can show it. */
-export function isHandedOver(table: string, grid: string): boolean | undefined {
+export function isGridHandedOver(table: string, grid: string): boolean | undefined {
   const owner = readGridOwners(table)[grid]
   if (!owner?.isOver) return false
   // If a grid has no recent visits, some servers leave out its visits, but not its archives.
@@ -78,7 +78,7 @@ export function findOwnGrids(account: string, grids: Iterable<string>): Set<stri
   return new Set([...grids].filter((grid) => !grid || !hasDownloadedArchives || isOwnGrid(grid)))
 }
 
-export function trackSeenRecords(entry: SyncedTable) {
+export function trackReturnedRecords(entry: SyncedTable) {
   const serverIds = new Set<string>()
   const recordCountByGrid = new Map<string, number>()
   /** The resident of each record, by lookup key. */
@@ -87,10 +87,10 @@ export function trackSeenRecords(entry: SyncedTable) {
   const { day: dayColumn = '' } = entry.linkKey ?? {}
   let oldestDay = Number.POSITIVE_INFINITY
   let hasDownloadEnded = false
-  let isComplete = false
+  let isCompleteDownload = false
   const isDeletedOnServer: IsDeletedOnServer = (row) => {
     if (serverIds.has(String(row.itemId))) return false
-    return hasDownloadEnded ? isComplete && recordCountByGrid.has(getServerGrid(row)) : undefined
+    return hasDownloadEnded ? isCompleteDownload && recordCountByGrid.has(getServerGrid(row)) : undefined
   }
   return {
     ids: serverIds as ReadonlySet<string>,
@@ -124,11 +124,11 @@ export function trackSeenRecords(entry: SyncedTable) {
      * Ignores grids with more missing than returned records: they belong to a colleague, and the returned visits are
      * those of residents who have moved from there.
      */
-    end(fromFirstPage: boolean, missing: ReadonlyMap<string, number> = new Map()): void {
+    end(fromFirstPage: boolean, missingCountByGrid: ReadonlyMap<string, number> = new Map()): void {
       for (const [grid, count] of recordCountByGrid)
-        if ((missing.get(grid) ?? 0) > count) recordCountByGrid.delete(grid)
+        if ((missingCountByGrid.get(grid) ?? 0) > count) recordCountByGrid.delete(grid)
       hasDownloadEnded = true
-      isComplete = fromFirstPage
+      isCompleteDownload = fromFirstPage
     },
   }
 }

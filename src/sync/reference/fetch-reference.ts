@@ -4,7 +4,7 @@ import { isRecord } from '@/common/values'
 import { waitForSqliteReady } from '@/database/ready'
 import type { SyncStep } from '../progress'
 import { type ReferenceRequest, referenceRequests } from './requests'
-import { saveRegions } from './system-data'
+import { saveReceivedRegions } from './system-data'
 
 /** Removes null entries from all lists, also nested ones, so that the pages needn't handle them. */
 function omitNullEntries(value: unknown): unknown {
@@ -13,7 +13,7 @@ function omitNullEntries(value: unknown): unknown {
   return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, omitNullEntries(member)]))
 }
 
-async function fetchReferenceStep(
+async function fetchAndSaveReference(
   { path, timeout, keep, toasts }: ReferenceRequest,
   server: Server,
   step: SyncStep,
@@ -43,7 +43,8 @@ async function fetchReferenceStep(
 }
 
 /** Fetches all reference data, one request after the other. If one fails, it continues with the next. */
-export async function fetchReference(server: Server, steps: readonly SyncStep[]): Promise<void> {
-  for (const [i, request] of referenceRequests.entries()) await fetchReferenceStep(request, server, steps[i]!)
-  await saveRegions()
+export async function fetchAllReferenceData(server: Server, steps: readonly SyncStep[]): Promise<void> {
+  for (const [i, request] of referenceRequests.entries())
+    await fetchAndSaveReference(request, server, steps[i]!)
+  await saveReceivedRegions()
 }

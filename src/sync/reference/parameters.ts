@@ -7,15 +7,18 @@ import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
 import { toSettingsRecord } from '@/store/settings'
 
-interface Parameter {
+interface ServerParameter {
   paramKey: string
   paramValue?: string
 }
 
 /** Downloads the stamp, because contracts are also signed offline. Returns its address if that fails. */
-async function fetchStamp(address: string | undefined, { posturl }: Server): Promise<string | undefined> {
-  if (!address || address.startsWith('data:')) return address
-  const url = URL.parse(address, posturl)?.href ?? address
+async function fetchStampImage(
+  stampAddress: string | undefined,
+  { posturl }: Server,
+): Promise<string | undefined> {
+  if (!stampAddress || stampAddress.startsWith('data:')) return stampAddress
+  const url = URL.parse(stampAddress, posturl)?.href ?? stampAddress
   return platform.http.picture(url).catch((error) => {
     console.warn('下载公章失败', errorText(error))
     return url
@@ -23,14 +26,14 @@ async function fetchStamp(address: string | undefined, { posturl }: Server): Pro
 }
 
 export async function saveParameters(list: unknown, server: Server): Promise<boolean> {
-  const parameters = toRecords<Parameter>(list)
+  const parameters = toRecords<ServerParameter>(list)
   if (!parameters.length) return false
   const parameterValues = Object.fromEntries(
     parameters.map(({ paramKey, paramValue }) => [paramKey, paramValue]),
   )
   const appStore = useAppStore()
   appStore.setSignBookData({
-    stampImgUrl: await fetchStamp(parameterValues.electronic_chop_img, server),
+    stampImgUrl: await fetchStampImage(parameterValues.electronic_chop_img, server),
     hospital: parameterValues.BASE_HOS_NAME,
     hosNameCode: parameterValues.BASE_HOS_CODE,
   })

@@ -8,10 +8,10 @@ import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
 import { replaceDietaryPlans } from './dietary-plans'
 
-type SaveList = (list: Record<string, unknown>[]) => void | Promise<void>
+type ListSaver = (list: Record<string, unknown>[]) => void | Promise<void>
 
 const createCacheSaver =
-  (key: string): SaveList =>
+  (key: string): ListSaver =>
   (list) => {
     setCachedConfig(key, list)
   }
@@ -22,7 +22,7 @@ const fieldTrans = (name: unknown) =>
 
 let receivedRegions: Region[] = []
 
-const LIST_SAVERS: Record<string, SaveList> = {
+const LIST_SAVERS: Record<string, ListSaver> = {
   medicalLibraryList: createCacheSaver('drugLibrary'),
   diabatesEntrySetList: createCacheSaver('completRateTnb'),
   hyptensEntrySetList: createCacheSaver('completRateGxy'),
@@ -61,7 +61,7 @@ export async function saveSystemData(data: unknown): Promise<boolean> {
  * Saves the received regions if the settings require it. Called at the end, because the server sends the settings after
  * the regions.
  */
-export async function saveRegions(): Promise<void> {
+export async function saveReceivedRegions(): Promise<void> {
   const regionsToSave = receivedRegions
   receivedRegions = []
   if (regionsToSave.length && isSettingOn(useAppStore().setOptions.usePlatformRegion))

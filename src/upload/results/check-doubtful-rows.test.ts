@@ -11,7 +11,7 @@ import { runInTransaction } from '@/database/write-queue'
 import { correctResidentInRecords } from '@/records/correct-resident'
 import { withServerKeys } from '@/records/server-keys'
 import { parseRecord, type StoredRecord } from '@/records/stored-record'
-import { markRecordsAsRenumbered } from '@/sync/changed-id-numbers'
+import { markRecordsWithChangedIdNumber } from '@/sync/changed-id-numbers'
 import { requeueHeadsWithoutHouseNumber } from '@/sync/house-numbers'
 import { readSyncForm } from '@/sync/sync-form'
 import { synchronise } from '@/sync/synchronise'
@@ -475,7 +475,7 @@ it('keeps a colleague’s corrections of earlier visits when the ID number was c
   await editRow('profile', archive.id, { certNumId: correctedIdNumber })
   await runInTransaction(async (tx) => {
     await correctResidentInRecords(tx, archive, { ...archive, certNumId: correctedIdNumber })
-    await markRecordsAsRenumbered(tx, correctedIdNumber)
+    await markRecordsWithChangedIdNumber(tx, correctedIdNumber)
   })
   // The server returns only the latest visit, so only that one can be merged and sent.
   const outcome = await uploadRecords('hypertension', await findRowsOfResident())
@@ -505,7 +505,7 @@ it('has nothing left to send when a change of the ID number is undone', async ()
     await editRow('profile', archive.id, { certNumId: to })
     await runInTransaction(async (tx) => {
       await correctResidentInRecords(tx, archive, { ...archive, certNumId: to })
-      await markRecordsAsRenumbered(tx, to)
+      await markRecordsWithChangedIdNumber(tx, to)
     })
   }
   await correctIdNumber(certNumId, '110101196003153139')

@@ -1,4 +1,4 @@
-import { mayHaveArrived } from '@/api/request'
+import { mayHaveReachedServer } from '@/api/request'
 import { toText } from '@/common/values'
 import type { UploadMessages } from '../messages'
 import type { TransferResult } from '../transfer'
@@ -95,7 +95,7 @@ export function summariseUpload(
     fail: failuresForNotice.length + unsentRecords.length,
     isAnswered: !failure,
     isOffline: failure?.why === 'not-sent' || failure?.why === 'no-answer',
-    isInDoubt: !!failure && mayHaveArrived(failure.why),
+    isInDoubt: !!failure && mayHaveReachedServer(failure.why),
     failuresForNotice,
     rowsWithoutResult,
     notes,

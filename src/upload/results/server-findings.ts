@@ -16,7 +16,7 @@ import { withLocalKeys } from '@/records/server-keys'
 import { parseRecord, type StoredRecord } from '@/records/stored-record'
 import { buildDoubtReasonSql, DOUBT_REASONS, type DoubtReason } from '@/sync/doubt-reasons'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
-import { isHandedOver } from '@/sync/merge/seen-records'
+import { isGridHandedOver } from '@/sync/merge/seen-records'
 import { matchesAttempt, readUnansweredAttempts, type UploadAttempt } from '@/sync/upload-attempts'
 import type { RowId, UploadKind, UploadOptions, UploadRow } from '../types'
 
@@ -61,7 +61,7 @@ async function findDoubtfulRows(
     [attempts.map(({ id }) => id), ids],
   )
   return rows.map(({ why, ...row }): DoubtfulRow[] => {
-    if (why === 'missed') return [{ why, row, isHandedOver: isHandedOver(table, toText(row.divisionId)) }]
+    if (why === 'missed') return [{ why, row, isHandedOver: isGridHandedOver(table, toText(row.divisionId)) }]
     if (why !== 'unanswered') return [{ why, row }]
     return attempts.filter(({ id }) => id === row.id).map((attempt) => ({ why, row, attempt }))
   })

@@ -20,7 +20,7 @@ import { archiveCompletenessKeys } from '@/records/archive'
 import { getServerId, parseRecord, type StoredRecord } from '@/records/stored-record'
 import { isSameValue } from '@/records/versions'
 import { useAppStore } from '@/store/app'
-import { toProfile } from '@/sync/download/to-rows'
+import { toProfileRow } from '@/sync/download/to-rows'
 import { mergeRequestedRecords } from '@/sync/merge/merge-rows'
 import { saveGeneratedVisit } from '@/visits/deleted-visits'
 import {
@@ -62,7 +62,7 @@ async function saveArchives(
   const mergedRows = await mergeRequestedRecords(
     businessTables.profile,
     checkups.map((checkup) => ({
-      record: toProfile(checkup.basicInfoVO),
+      record: toProfileRow(checkup.basicInfoVO),
       rows: storedArchives.filter((row) => isSameResident(checkup, row)),
     })),
   )

@@ -12,8 +12,8 @@ import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import { withLocalKeys } from '@/records/server-keys'
 import { getServerId, parseRecord, type StoredRecord } from '@/records/stored-record'
-import { createArchiveCompleter } from '@/sync/download/archives'
-import { toFollowUp, toProfile } from '@/sync/download/to-rows'
+import { createArchiveValueFiller } from '@/sync/download/archives'
+import { createFollowUpConverter, toProfileRow } from '@/sync/download/to-rows'
 import { mergeRequestedRecords } from '@/sync/merge/merge-rows'
 import type { ServerRow, SyncedTable } from '@/sync/merge/types'
 
@@ -99,7 +99,7 @@ async function confirmAndSave({
 const savePulledArchive = (form: StoredRecord): Promise<boolean> =>
   confirmAndSave({
     entry: businessTables.profile,
-    record: toProfile(form),
+    record: toProfileRow(form),
     where: `${buildResidentCondition()} OR itemId = ?`,
     values: [form.certNumId, getServerId(form)],
     question: '已有个档，是否覆盖',
@@ -124,12 +124,12 @@ async function savePulledVisit(
     $toast('随访日期无效，无法保存')
     return false
   }
-  const addArchiveValues = await createArchiveCompleter([form])
+  const addArchiveValues = await createArchiveValueFiller([form])
   const visitDay = dayjs(followupDate)
   return confirmAndSave({
     entry: businessTables.followUp,
     record: {
-      ...addArchiveValues(toFollowUp(kind))(form),
+      ...addArchiveValues(createFollowUpConverter(kind))(form),
       followupDate,
       nextFlupDate: isBlank(nextFlupDate) ? '' : (parseTime(nextFlupDate, 'local') ?? null),
     },
