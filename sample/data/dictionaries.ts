@@ -1,5 +1,5 @@
 import { partten } from '@/dictionary'
-import { DICTIONARY_TARGETS } from '@/dictionary/mapping'
+import { DICTIONARY_OPTION_LISTS } from '@/dictionary/mapping'
 import { createOptions, type OptionItem } from '@/dictionary/options/option'
 import { createServerId } from './random'
 import { servicePackages } from './service-packages'
@@ -88,7 +88,7 @@ const POPULATION_CLASS_BADGES: Record<string, string> = {
  * it gets the options of the first.
  */
 const applicationOptions = Object.fromEntries(
-  DICTIONARY_TARGETS.toReversed().map(([code, list, order]) => [
+  DICTIONARY_OPTION_LISTS.toReversed().map(([code, list, order]) => [
     code,
     order ? partten[list].toReversed() : partten[list],
   ]),

@@ -2,16 +2,16 @@ import dayjs from 'dayjs'
 
 type DateValue = string | number | Date
 
-const WEEKDAYS = '日一二三四五六'
-const QUARTERS = '一二三四'
+const WEEKDAY_CHARACTERS = '日一二三四五六'
+const QUARTER_NUMERALS = '一二三四'
 
 const getQuarter = (date: Date) => Math.floor(date.getMonth() / 3) + 1
 
 /** Each function formats the part of a date that its letter stands for. `length` is the number of repeated letters. */
 const PATTERN_FORMATTERS: Record<string, (date: Date, length: number) => string | number> = {
-  W: (date, length) => ['', '周', '星期'][Math.min(length, 3) - 1] + WEEKDAYS[date.getDay()]!,
+  W: (date, length) => ['', '周', '星期'][Math.min(length, 3) - 1] + WEEKDAY_CHARACTERS[date.getDay()]!,
   Q: (date, length) => {
-    const quarter = QUARTERS[getQuarter(date) - 1]!
+    const quarter = QUARTER_NUMERALS[getQuarter(date) - 1]!
     return length === 4 ? `第${quarter}季度` : quarter
   },
   Y: (date) => date.getFullYear(),

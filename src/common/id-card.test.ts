@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { cleanTypedNumber, getAnalysisIdCard, validIdCard } from './id-card'
+import { cleanTypedIdNumber, getAnalysisIdCard, validIdCard } from './id-card'
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date(2026, 4, 10, 12) }))
 afterEach(() => void vi.useRealTimers())
@@ -56,5 +56,5 @@ it.each([
   ['\u202d439921196403194804\u202c', '439921196403194804'],
   ['买买提 1', '买买提 1'],
 ])('cleans the typed text %j to %j', (typed, cleanedText) => {
-  expect(cleanTypedNumber(typed)).toBe(cleanedText)
+  expect(cleanTypedIdNumber(typed)).toBe(cleanedText)
 })

@@ -17,7 +17,7 @@ export const isRightIdCardLength = (idCard: string): boolean => /^\d{17}[\dXx]$/
  * Removes whitespace and invisible characters from a typed ID number, and converts full-width digits. Returns other
  * texts, such as names, unchanged.
  */
-export function cleanTypedNumber(typed: string): string {
+export function cleanTypedIdNumber(typed: string): string {
   const number = typed.normalize('NFKC').replace(/[\s\p{Cf}]/gu, '')
   return /^\d+X?$/i.test(number) ? number : typed
 }

@@ -10,11 +10,11 @@ export const hasAnyValue = (record: unknown): record is Record<string, unknown> 
   isRecord(record) && !Object.values(record).every(isBlank)
 
 /** Keeps only the first item with each key. */
-export function uniqueBy<Item>(items: readonly Item[], keyOf: (item: Item) => unknown): Item[] {
+export function uniqueBy<Item>(items: readonly Item[], getKey: (item: Item) => unknown): Item[] {
   const seenKeys = new Set<unknown>()
   return items.filter((item) => {
-    const isNew = !seenKeys.has(keyOf(item))
-    seenKeys.add(keyOf(item))
+    const isNew = !seenKeys.has(getKey(item))
+    seenKeys.add(getKey(item))
     return isNew
   })
 }

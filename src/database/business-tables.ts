@@ -136,7 +136,7 @@ export const businessTables = {
 export type BusinessTableName = keyof typeof businessTables
 
 /** Returns the tables that have all of these properties, such as `linkKey`. */
-export const tablesWith = (...properties: (keyof BusinessTable)[]): BusinessTable[] =>
+export const getTablesWith = (...properties: (keyof BusinessTable)[]): BusinessTable[] =>
   Object.values<BusinessTable>(businessTables).filter((entry) =>
     properties.every((property) => entry[property]),
   )
@@ -159,4 +159,4 @@ export const findBusinessTable = (table: string): BusinessTable | undefined =>
   Object.values<BusinessTable>(businessTables).find((entry) => entry.table === table)
 
 /** Returns the name of the column with the row ID. */
-export const keyOf = (table: string): 'id' | 'appId' => findBusinessTable(table)?.key ?? 'id'
+export const getRowIdColumn = (table: string): 'id' | 'appId' => findBusinessTable(table)?.key ?? 'id'

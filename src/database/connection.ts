@@ -3,9 +3,9 @@ import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
 import { platform } from '@/platform'
 import { escapeSqliteStringLiteral as quote } from './literals'
-import { createDatabaseOperations, currentDatabase, execSql, requireTable } from './operations'
+import { createDatabaseOperations, currentDatabase, execSql, requireTableName } from './operations'
 import { waitForPreparation } from './readiness'
-import { type ColumnDefinitions, columnsOf } from './schema'
+import { type ColumnDefinitions, getColumnDefinitions } from './schema'
 import { buildCreateIndexSql, buildCreateTableSql } from './table-sql'
 import { enqueueSqliteWriteTask, runQueuedSqliteWriteStatement } from './write-queue'
 
@@ -25,7 +25,7 @@ export const isExist = (table: string) =>
   )
 
 async function tableExists(table: string, failureMessage: string): Promise<boolean> {
-  requireTable(table)
+  requireTableName(table)
   try {
     const [row] = await isExist(table)
     return Boolean(row?.isExist)
@@ -36,7 +36,7 @@ async function tableExists(table: string, failureMessage: string): Promise<boole
 }
 
 /** Does nothing if the table exists. */
-export const create = (table: string, columns: ColumnDefinitions): Promise<void> =>
+export const createTable = (table: string, columns: ColumnDefinitions): Promise<void> =>
   enqueueSqliteWriteTask(async () => {
     if (!(await tableExists(table, '建表失败'))) await execSql(buildCreateTableSql(table, columns))
   })
@@ -48,7 +48,7 @@ export const dropModel = (table: string): Promise<void> =>
 
 /** Creates a table with the columns that the schema defines. */
 export async function initTable(table: string): Promise<void> {
-  await create(table, columnsOf(table))
+  await createTable(table, getColumnDefinitions(table))
 }
 
 export const createIndex = (table: string, name: string, columns: readonly string[]): Promise<number> =>

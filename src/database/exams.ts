@@ -77,7 +77,7 @@ export function searchExams(key: ExamListKey, searchValues: DataRecord): ExamEnt
   return exactMatches.length ? exactMatches : matchingExams
 }
 
-function journalExam(key: ExamListKey, entry: ExamEntry): ExamEntry {
+function writeExamToJournal(key: ExamListKey, entry: ExamEntry): ExamEntry {
   // JSON text, because the journal would shorten a long record.
   logDataOp(key, 'update', { id: toText(entry.barcodeNum), data: JSON.stringify(entry) })
   return entry
@@ -91,7 +91,7 @@ export function updateExams(
   const remainingExams = readExams(key).flatMap((entry) => {
     const updatedExam = updateEntry(entry)
     if (!updatedExam) logDataOp(key, 'physical_delete', { id: toText(entry.barcodeNum) })
-    else if (updatedExam !== entry) journalExam(key, updatedExam)
+    else if (updatedExam !== entry) writeExamToJournal(key, updatedExam)
     return updatedExam ?? []
   })
   writeExams(key, remainingExams)
@@ -99,7 +99,7 @@ export function updateExams(
 
 /** Puts the exam first in the list. A recovery begins with the newest exam, so the list ends up in its former order. */
 export const restoreExam = (key: ExamListKey, entry: ExamEntry): void =>
-  writeExams(key, [journalExam(key, entry), ...readExams(key)])
+  writeExams(key, [writeExamToJournal(key, entry), ...readExams(key)])
 
 /** Stores an exam as not uploaded. An existing entry keeps its date and the resident's data. */
 export function saveExam(key: ExamListKey, record: DataRecord, day: string): void {
@@ -112,5 +112,5 @@ export function saveExam(key: ExamListKey, record: DataRecord, day: string): voi
   const identityFields = Object.fromEntries(IDENTITY_KEYS.map((name) => [name, toText(record[name])]))
   const examDate = identityFields.examDate || `${day} 12:00:00`
   const entry = { ...identityFields, barcodeNum: toText(record.barcodeNum), examDate, ...changedFields }
-  writeExams(key, [...readExams(key), journalExam(key, entry)])
+  writeExams(key, [...readExams(key), writeExamToJournal(key, entry)])
 }

@@ -4,7 +4,7 @@ import { generateLocalRowId } from '@/common/row-ids'
 import { isBlank, isRecord } from '@/common/values'
 import { fileLogger } from '@/logging/file-logger'
 import { platform, type SqlRow } from '@/platform'
-import { findBusinessTable, keyOf } from './business-tables'
+import { findBusinessTable, getRowIdColumn } from './business-tables'
 import { logDataOp, shouldLogDataOp } from './journal'
 import type { DataRecord } from './journal/snapshot'
 import { escapeSqliteStringLiteral as quote, toSqlValue } from './literals'
@@ -29,7 +29,7 @@ const IDS_PER_JOURNAL_LINE = 500
 
 export const currentDatabase = { name: 'korvel', path: '_doc/korvel.db' }
 
-export function requireTable(table: string): void {
+export function requireTableName(table: string): void {
   if (!table) throw new Error('The first parameter tableName is required')
 }
 
@@ -131,7 +131,7 @@ async function buildJournalLines(
   values?: SqlParameters,
 ): Promise<unknown[]> {
   if (!isRecord(data) || !shouldLogDataOp(table)) return [data]
-  const idColumn = keyOf(table)
+  const idColumn = getRowIdColumn(table)
   const rows = await query<SqlRow>(
     `SELECT ${idColumn} AS id FROM ${quote(table)} WHERE ${where}`,
     values,
@@ -146,7 +146,7 @@ async function buildJournalLines(
 
 const getJournalAction = (data: unknown) => (isRecord(data) && data.is_deleted === 1 ? 'delete' : 'update')
 
-interface RecordWrite {
+interface JournaledWrite {
   action: 'add' | 'edit' | 'delete'
   table: string
   /** The name of the action in the journal, followed by the data of each journal line. */
@@ -155,11 +155,11 @@ interface RecordWrite {
 }
 
 /** Writes to the journal first, so that the record can be recovered if the database write fails. */
-async function writeRecord({ action, table, journaled, write }: RecordWrite): Promise<number> {
+async function runJournaledWrite({ action, table, journaled, write }: JournaledWrite): Promise<number> {
   const [journalAction, ...lines] = journaled
   for (const data of lines) logDataOp(table, journalAction, data)
   try {
-    requireTable(table)
+    requireTableName(table)
     return await write()
   } catch (error) {
     fileLogger.error('SQLITE-WRITE', '写入失败(数据未落库)', { action, table, message: errorText(error) })
@@ -180,7 +180,7 @@ export function createDatabaseOperations(schedule: Scheduler) {
       values?: SqlParameters,
     ): Promise<T[]> =>
       schedule(async () => {
-        requireTable(table)
+        requireTableName(table)
         if (Array.isArray(options)) return query<T>(`SELECT ${options.join()} FROM ${quote(table)}`)
         if (typeof options !== 'string') throw new Error('The options is an error type')
         return query<T>(`SELECT * FROM ${quote(table)}${options && ` WHERE ${options}`}`, values)
@@ -204,7 +204,7 @@ export function createDatabaseOperations(schedule: Scheduler) {
         const dataWithIds: unknown = Array.isArray(data)
           ? data.map((record) => ensureRowId(table, record))
           : ensureRowId(table, data)
-        return writeRecord({
+        return runJournaledWrite({
           action: 'add',
           table,
           // Each business record gets its own journal line. Other lists, such as products, come from the server, so a
@@ -224,11 +224,11 @@ export function createDatabaseOperations(schedule: Scheduler) {
     /** Changes one row. Returns 0 if no row has this ID. */
     editRow: <T extends string>(table: T, id: number, data: RowValues<T>): Promise<number> =>
       schedule(() =>
-        writeRecord({
+        runJournaledWrite({
           action: 'edit',
           table,
-          journaled: [getJournalAction(data), { ...data, [keyOf(table)]: id }],
-          write: () => updateRows(table, data, ` WHERE ${keyOf(table)} = ?`, [id]),
+          journaled: [getJournalAction(data), { ...data, [getRowIdColumn(table)]: id }],
+          write: () => updateRows(table, data, ` WHERE ${getRowIdColumn(table)} = ?`, [id]),
         }),
       ),
 
@@ -239,7 +239,7 @@ export function createDatabaseOperations(schedule: Scheduler) {
     ): Promise<number> => {
       const [where, data, values = []] = args.length === 1 ? [undefined, args[0]] : args
       return schedule(async () =>
-        writeRecord({
+        runJournaledWrite({
           action: 'edit',
           table,
           journaled: [getJournalAction(data), ...(await buildJournalLines(table, data, where, values))],
@@ -256,7 +256,7 @@ export function createDatabaseOperations(schedule: Scheduler) {
     /** Deletes all rows if there is no condition. */
     delModel: (table: string, where?: string, values?: SqlParameters): Promise<number> =>
       schedule(async () =>
-        writeRecord({
+        runJournaledWrite({
           action: 'delete',
           table,
           // A deletion of all rows is journaled without their IDs, because there may be too many.

@@ -2,22 +2,22 @@
 
 let resolveReady: () => void
 let rejectReady: (error: unknown) => void
-const databaseReady = new Promise<void>((resolve, reject) => {
+const whenDatabaseReady = new Promise<void>((resolve, reject) => {
   resolveReady = resolve
   rejectReady = reject
 })
 // Prevents an unhandled rejection when no code waits for the database.
-databaseReady.catch(() => {})
+whenDatabaseReady.catch(() => {})
 
-let preparation = Promise.resolve()
+let whenPrepared = Promise.resolve()
 
 export function announcePreparation(work: Promise<void>): void {
   work.then(resolveReady, rejectReady)
-  preparation = work.catch(() => {})
+  whenPrepared = work.catch(() => {})
 }
 
 /** Can be called before the preparation begins. Rejects if the database can't be opened. */
-export const waitForSqliteReady = (): Promise<void> => databaseReady
+export const waitForSqliteReady = (): Promise<void> => whenDatabaseReady
 
 /** Resolves at once unless the database is being prepared. Never rejects. */
-export const waitForPreparation = (): Promise<void> => preparation
+export const waitForPreparation = (): Promise<void> => whenPrepared

@@ -6,7 +6,7 @@ import { addModel, findModel, initTable, openDatabase, sqlModel } from './connec
 import { migrations } from './migrations/list'
 import { compareVersions, getMigrationVersion } from './migrations/versions'
 import { prepareDatabase, waitForSqliteReady } from './ready'
-import { model, type RowValues } from './schema'
+import { databaseSchema, type RowValues } from './schema'
 import { runQueuedSqliteWriteStatement } from './write-queue'
 
 let feedback: TestFeedback
@@ -34,7 +34,7 @@ it('creates a new database and changes nothing at the second start', async () =>
   await ready
   const tables = await sqlModel<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'")
   const tableNames = tables.map(({ name }) => name)
-  expect(tableNames).toEqual(expect.arrayContaining([...Object.keys(model), 'audit_log']))
+  expect(tableNames).toEqual(expect.arrayContaining([...Object.keys(databaseSchema), 'audit_log']))
   const appliedMigrations = await readMigrationLedger()
   expect(appliedMigrations).toHaveLength(migrations.length)
   expect(await getMigrationVersion()).toBe(migrations.at(-1)?.version)
@@ -63,7 +63,7 @@ it('updates an older database and keeps its rows', async () => {
   await prepareDatabase()
 
   const [row] = await findModel('profile')
-  expect(Object.keys(row!).sort()).toEqual(Object.keys(model.profile).sort())
+  expect(Object.keys(row!).sort()).toEqual(Object.keys(databaseSchema.profile).sort())
   expect(row).toMatchObject({
     id: 7,
     itemId: '1734567890123456789',

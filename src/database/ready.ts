@@ -2,7 +2,7 @@
 import { createIndex, openDatabase } from './connection'
 import { checkDatabaseFile } from './health/file-check'
 import { backUpDatabaseStructure } from './health/structure-backup'
-import { migrate } from './migrations/runner'
+import { migrateDatabase } from './migrations/runner'
 import { logDatabaseError } from './migrations/structure'
 import { announcePreparation } from './readiness'
 import { reserveRowIds } from './row-ids'
@@ -13,7 +13,7 @@ async function openAndMigrate(): Promise<void> {
   await checkDatabaseFile()
   await openDatabase()
   // If a migration fails, the application works with the older structure, and the next start tries again.
-  await migrate().catch((error) => logDatabaseError('数据库结构更新失败', error))
+  await migrateDatabase().catch((error) => logDatabaseError('数据库结构更新失败', error))
   await reserveRowIds()
 }
 

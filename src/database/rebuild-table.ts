@@ -2,7 +2,7 @@ import { bumpDataVersion } from './data-version'
 import { backUpDatabaseStructure } from './health/structure-backup'
 import { escapeSqliteStringLiteral as quote } from './literals'
 import { clearResumeCursor } from './resume-cursor'
-import { columnsOf } from './schema'
+import { getColumnDefinitions } from './schema'
 import { buildCreateTableSql } from './table-sql'
 import { runInTransaction } from './write-queue'
 
@@ -11,7 +11,7 @@ import { runInTransaction } from './write-queue'
  * download starts at the first page.
  */
 export async function rebuildTable(table: string): Promise<void> {
-  const columns = columnsOf(table)
+  const columns = getColumnDefinitions(table)
   await runInTransaction(async (tx) => {
     const indexesAndTriggers = await tx.sqlModel<{ sql: string }>(
       "SELECT sql FROM sqlite_master WHERE type IN ('index', 'trigger') AND tbl_name = ? AND sql IS NOT NULL",

@@ -6,16 +6,16 @@ const buildCaseVariantsSql = (idNumberSql: string) => [
 ]
 
 /**
- * Matches the rows of a resident. `resident` is a placeholder for the ID number, or the column of another row. An empty
- * ID number matches no row.
+ * Matches the rows of a resident. `idNumberSql` is a placeholder for the ID number, or the column of another row. An
+ * empty ID number matches no row.
  */
-export const buildResidentCondition = (resident = '?1', column = 'certNumId'): string =>
-  `(${column} != '' AND ${column} IN (${buildCaseVariantsSql(resident).join()}))`
+export const buildResidentCondition = (idNumberSql = '?1', column = 'certNumId'): string =>
+  `(${column} != '' AND ${column} IN (${buildCaseVariantsSql(idNumberSql).join()}))`
 
-/** Matches the rows of several residents. `residents` is a placeholder for a list of ID numbers. */
-export const buildResidentsCondition = (residents = '?1', column = 'certNumId'): string => {
+/** Matches the rows of several residents. `idNumberListSql` is a placeholder for a list of ID numbers. */
+export const buildResidentsCondition = (idNumberListSql = '?1', column = 'certNumId'): string => {
   const variantQueries = buildCaseVariantsSql('value').map(
-    (variant) => `SELECT ${variant} FROM json_each(${residents})`,
+    (variant) => `SELECT ${variant} FROM json_each(${idNumberListSql})`,
   )
   return `(${column} != '' AND ${column} IN (${variantQueries.join(' UNION ALL ')}))`
 }

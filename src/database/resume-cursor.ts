@@ -14,13 +14,13 @@ export interface ResumeCursor {
   updatedAt: number
 }
 
-const STORAGE_KEY = 'sync_resume_cursor'
+const RESUME_CURSORS_KEY = 'sync_resume_cursor'
 
 /** Records move between the server's pages. A download that continues after more than a day could miss some. */
 const CURSOR_LIFETIME_MS = 86_400_000
 
 function readCursors(): Record<string, ResumeCursor | undefined> {
-  const storedCursors = getStorageSyncFormat(STORAGE_KEY)
+  const storedCursors = getStorageSyncFormat(RESUME_CURSORS_KEY)
   return isRecord(storedCursors) ? (storedCursors as Record<string, ResumeCursor>) : {}
 }
 
@@ -30,12 +30,12 @@ export function getResumeCursor(kind: string): ResumeCursor | undefined {
 }
 
 export function saveResumeCursor(kind: string, cursor: Omit<ResumeCursor, 'updatedAt'>): void {
-  platform.storage.set(STORAGE_KEY, { ...readCursors(), [kind]: { ...cursor, updatedAt: Date.now() } })
+  platform.storage.set(RESUME_CURSORS_KEY, { ...readCursors(), [kind]: { ...cursor, updatedAt: Date.now() } })
 }
 
 export function clearResumeCursor(kind: string): void {
   const { [kind]: _, ...others } = readCursors()
-  platform.storage.set(STORAGE_KEY, others)
+  platform.storage.set(RESUME_CURSORS_KEY, others)
 }
 
-export const clearResumeCursors = (): void => platform.storage.remove(STORAGE_KEY)
+export const clearResumeCursors = (): void => platform.storage.remove(RESUME_CURSORS_KEY)

@@ -14,8 +14,8 @@ export interface ColumnRules {
   default?: string | number | boolean | null
 }
 
-export type Column = ColumnType | ColumnRules
-export type ColumnDefinitions = Readonly<Record<string, Column>>
+export type ColumnDefinition = ColumnType | ColumnRules
+export type ColumnDefinitions = Readonly<Record<string, ColumnDefinition>>
 
 export const columnsOfType =
   <T extends string>(type: T) =>
@@ -49,7 +49,7 @@ const softDeleteColumns = {
 const recordColumns = { digest: 'number', data: 'text', serverData: 'text' } as const
 
 /** Returns two columns for each question: the answer and its score. */
-const answerColumns = <Item extends string>(...items: Item[]) =>
+const createAnswerColumns = <Item extends string>(...items: Item[]) =>
   Object.fromEntries(
     items.flatMap((item) => [
       [`${item}Result`, 'text'],
@@ -57,7 +57,7 @@ const answerColumns = <Item extends string>(...items: Item[]) =>
     ]),
   ) as Record<`${Item}Result`, 'text'> & Record<`${Item}Score`, 'number'>
 
-export const model = {
+export const databaseSchema = {
   profile: {
     id: rowIdColumn,
     ...number('itemId'),
@@ -138,7 +138,7 @@ export const model = {
     ...number('hx'),
     ...text('barcodeNum', 'certNumId', 'residentName', 'assesTime', 'sex', 'age', 'height', 'weight'),
     ...text('waistline', 'assesDoc', 'assesDocId'),
-    ...answerColumns(
+    ...createAnswerColumns(
       'energy',
       'fatigue',
       'shortness',
@@ -148,7 +148,7 @@ export const model = {
       'animation',
       'easyScare',
     ),
-    ...answerColumns(
+    ...createAnswerColumns(
       'weight',
       'eyes',
       'motion',
@@ -159,7 +159,7 @@ export const model = {
       'snore',
       'drugallergy',
     ),
-    ...answerColumns(
+    ...createAnswerColumns(
       'urticaria',
       'bruising',
       'grasp',
@@ -169,7 +169,7 @@ export const model = {
       'complexion',
       'eczema',
     ),
-    ...answerColumns('oraldry', 'bitter', 'abdomen', 'cool', 'excrement', 'drystool', 'fur', 'vein'),
+    ...createAnswerColumns('oraldry', 'bitter', 'abdomen', 'cool', 'excrement', 'drystool', 'fur', 'vein'),
     ...text('bodyType', 'reason', 'statusName'),
     ...number('examDateTamp'),
     ...softDeleteColumns,
@@ -249,15 +249,15 @@ export const model = {
 } satisfies Record<string, ColumnDefinitions>
 
 /** Throws if the schema has no such table. */
-export function columnsOf(table: string): ColumnDefinitions {
-  const columns = Object.entries<ColumnDefinitions>(model).find(([name]) => name === table)?.[1]
+export function getColumnDefinitions(table: string): ColumnDefinitions {
+  const columns = Object.entries<ColumnDefinitions>(databaseSchema).find(([name]) => name === table)?.[1]
   if (!columns) throw new Error('请定义model')
   return columns
 }
 
-type Model = typeof model
-export type TableName = keyof Model
-export type ColumnOf<Table extends TableName> = keyof Model[Table] & string
+type DatabaseSchema = typeof databaseSchema
+export type TableName = keyof DatabaseSchema
+export type ColumnOf<Table extends TableName> = keyof DatabaseSchema[Table] & string
 
 /** Number columns can hold text, too: long identifiers, or an empty text for a missing date. */
 type StoredValue<C> = C extends { autoIncrement: true }
@@ -266,7 +266,9 @@ type StoredValue<C> = C extends { autoIncrement: true }
     ? string | null
     : number | string | null
 
-export type TableRow<Table extends TableName> = { [C in ColumnOf<Table>]: StoredValue<Model[Table][C]> }
+export type TableRow<Table extends TableName> = {
+  [C in ColumnOf<Table>]: StoredValue<DatabaseSchema[Table][C]>
+}
 
 /** The values to write to some columns of a table. If the table is known only at run time, any columns are allowed. */
 export type RowValues<Table extends string> = Table extends TableName

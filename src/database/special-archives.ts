@@ -21,14 +21,14 @@ export interface SpecialArchiveEntry {
 }
 
 export function parseSpecialArchiveStorageRows(
-  stored: unknown,
+  storedValue: unknown,
   key: SpecialArchiveKey,
 ): SpecialArchiveEntry[] {
-  if (isBlank(stored)) return []
-  let entries = stored
-  if (typeof stored === 'string') {
+  if (isBlank(storedValue)) return []
+  let entries = storedValue
+  if (typeof storedValue === 'string') {
     try {
-      entries = JSON.parse(stored)
+      entries = JSON.parse(storedValue)
     } catch (cause) {
       throw new Error(`专档名单 ${key} 不是合法 JSON，已拒绝写入（防整表覆盖丢失）`, { cause })
     }
@@ -39,7 +39,7 @@ export function parseSpecialArchiveStorageRows(
 
 const readEntries = (key: SpecialArchiveKey) => parseSpecialArchiveStorageRows(platform.storage.get(key), key)
 
-const isOfResident = (certNumId: string | number) => (entry: SpecialArchiveEntry) =>
+const filterByResident = (certNumId: string | number) => (entry: SpecialArchiveEntry) =>
   isSameIdNumber(certNumId, entry.certNumId)
 
 /** Returns only the newest entry of each resident. */
@@ -79,17 +79,17 @@ export const markSpecialArchivesSent = (key: SpecialArchiveKey, certNumIds: read
   ])
 
 export function deleteSpecialArchive(key: SpecialArchiveKey, certNumId: string | number): void {
-  const isSameResident = isOfResident(certNumId)
+  const isSameResident = filterByResident(certNumId)
   updateSpecialArchives(key, (entry) => (isSameResident(entry) ? undefined : entry))
 }
 
 export const findSpecialArchive = (
   key: SpecialArchiveKey,
   certNumId: string | number,
-): SpecialArchiveEntry | undefined => readEntries(key).find(isOfResident(certNumId))
+): SpecialArchiveEntry | undefined => readEntries(key).find(filterByResident(certNumId))
 
 function saveAtTop(key: SpecialArchiveKey, entry: SpecialArchiveEntry): SpecialArchiveEntry[] {
-  const isSameResident = isOfResident(entry.certNumId)
+  const isSameResident = filterByResident(entry.certNumId)
   const entries = [entry, ...readEntries(key).filter((existingEntry) => !isSameResident(existingEntry))]
   platform.storage.set(key, JSON.stringify(entries))
   return entries

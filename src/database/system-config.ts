@@ -36,11 +36,11 @@ async function readConfigText(key: string): Promise<unknown> {
   }
 }
 
-function parseConfig<T>(key: string, stored: unknown): T | undefined {
-  if (isBlank(stored)) return undefined
-  if (typeof stored !== 'string') return stored as T
+function parseConfig<T>(key: string, storedValue: unknown): T | undefined {
+  if (isBlank(storedValue)) return undefined
+  if (typeof storedValue !== 'string') return storedValue as T
   try {
-    return JSON.parse(stored)
+    return JSON.parse(storedValue)
   } catch {
     // The parser's message isn't logged: it quotes the text, which may contain the login.
     console.error(`[SystemConfig] ${key} 的内容不是合法 JSON`)

@@ -1,13 +1,13 @@
 /** Builds the SQL that creates tables, columns and indexes. */
 import { escapeSqliteStringLiteral as quote } from './literals'
-import type { Column, ColumnDefinitions, ColumnRules } from './schema'
+import type { ColumnDefinition, ColumnDefinitions, ColumnRules } from './schema'
 
 const SQL_TYPES = { number: 'numeric', date: 'timestamp', text: 'varchar' }
 
-const toColumnRules = (column: Column): ColumnRules =>
+const toColumnRules = (column: ColumnDefinition): ColumnRules =>
   typeof column === 'string' ? { type: column } : column
 
-function buildColumnSql(column: Column, hasSinglePrimaryKey: boolean): string {
+function buildColumnSql(column: ColumnDefinition, hasSinglePrimaryKey: boolean): string {
   const { type, primaryKey, autoIncrement, notNull, unique, default: defaultValue } = toColumnRules(column)
   const isAutoIncrement = autoIncrement && type === 'number'
   return [
@@ -37,7 +37,7 @@ export const buildCreateIndexSql = (table: string, name: string, columns: readon
  * Returns a column's type for `ALTER TABLE … ADD COLUMN`. SQLite can't add unique columns, so `unique` is ignored. It
  * also refuses primary keys, so adding one fails.
  */
-export function buildAddColumnType(column: Column): string {
+export function buildAddColumnType(column: ColumnDefinition): string {
   const { type, primaryKey, default: defaultValue } = toColumnRules(column)
   if (primaryKey) return `${SQL_TYPES[type]} PRIMARY KEY`
   if (defaultValue === undefined || defaultValue === null) return SQL_TYPES[type]

@@ -11,7 +11,7 @@ const MAX_RETRY = 2
 const RETRY_DELAY = 200
 const LOG_TAG = 'SQLITE-SAFE'
 const STALL_CHECK_INTERVAL_MS = 1_000
-const STALL_CHECK_LIMIT = 5
+const MAX_IDLE_CHECKS = 5
 const STALL_MESSAGE =
   'The transaction stood still while other writes waited. Inside its body, write only with the operations that it is given.'
 
@@ -93,7 +93,7 @@ function watchForStall() {
   const stallPromise = new Promise<never>((_, reject) => {
     timer = setInterval(() => {
       idleChecks = runningSteps || !writeQueue.waiting() ? 0 : idleChecks + 1
-      if (idleChecks === STALL_CHECK_LIMIT) reject(new Error(STALL_MESSAGE))
+      if (idleChecks === MAX_IDLE_CHECKS) reject(new Error(STALL_MESSAGE))
     }, STALL_CHECK_INTERVAL_MS)
   })
   return {
@@ -123,7 +123,7 @@ async function isTransactionLost(): Promise<boolean> {
 }
 
 /** Bypasses the write queue. Only the preparation of the database may do so, because queued writes wait for it. */
-export async function runTransactionPastQueue<T>(body: (tx: Tx) => Promise<T>): Promise<T> {
+export async function runTransactionOutsideQueue<T>(body: (tx: Tx) => Promise<T>): Promise<T> {
   const stallWatch = watchForStall()
   // Steps run one after the other, so that the transaction never ends before a running step.
   const stepQueue = createQueue()
@@ -169,7 +169,7 @@ export const runInTransaction = <T>(
   { retry = true }: { retry?: boolean } = {},
 ): Promise<T> =>
   retryWhenLocked(
-    () => enqueueSqliteWriteTask(() => runTransactionPastQueue(body)),
+    () => enqueueSqliteWriteTask(() => runTransactionOutsideQueue(body)),
     retry ? MAX_RETRY : 0,
     '事务遇锁，重试中',
   )

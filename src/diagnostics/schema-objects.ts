@@ -4,7 +4,7 @@ import { delModel, dropIndex, sqlModel } from '@/database/connection'
 import { bumpDataVersion } from '@/database/data-version'
 import { escapeSqliteStringLiteral as quote } from '@/database/literals'
 import { clearResumeCursor } from '@/database/resume-cursor'
-import { model } from '@/database/schema'
+import { databaseSchema } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { buildUnsentCondition } from '@/database/unsent'
 
@@ -22,7 +22,7 @@ export const readTables = (): Promise<SchemaObject[]> =>
   sqlModel("SELECT * FROM sqlite_master WHERE type='table'")
 
 /** Only tables with a model can be rebuilt: not the migration list, the audit log or SQLite's own tables. */
-export const canRebuild = ({ tbl_name }: SchemaObject): boolean => Object.hasOwn(model, tbl_name)
+export const canRebuild = ({ tbl_name }: SchemaObject): boolean => Object.hasOwn(databaseSchema, tbl_name)
 
 /** Returns a text that warns how many records would be lost. */
 export async function describeTableLoss(table: string): Promise<string> {

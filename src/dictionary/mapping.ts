@@ -6,7 +6,7 @@ import { type OptionListName, partten } from './index'
  * The option lists that each server dictionary replaces. If two dictionaries replace the same list, the later one
  * applies.
  */
-export const DICTIONARY_TARGETS: [code: string, list: OptionListName, order?: 'reversed'][] = [
+export const DICTIONARY_OPTION_LISTS: [code: string, list: OptionListName, order?: 'reversed'][] = [
   ['household_cond', 'hujiList'],
   ['nation', 'nationList'],
   ['sex', 'sfSexList'],
@@ -125,8 +125,8 @@ function updatePopulationClasses(classes: DictionaryItem[]): void {
 
 function applyDictionary({ code, children }: Dictionary): void {
   const items = children ?? []
-  for (const [dictionaryCode, list, order] of DICTIONARY_TARGETS) {
-    if (dictionaryCode === code) partten[list] = order ? [...items].reverse() : items
+  for (const [dictionaryCode, listName, order] of DICTIONARY_OPTION_LISTS) {
+    if (dictionaryCode === code) partten[listName] = order ? [...items].reverse() : items
   }
   if (code === 'spec_pop_class') updatePopulationClasses(items)
 }

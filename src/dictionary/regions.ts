@@ -1,7 +1,7 @@
 /** Administrative regions, stored in the database so that the doctor can select one offline. */
 import { $toast } from '@/common/toast'
 import { initTable, sqlModel } from '@/database/connection'
-import { model, type TableRow } from '@/database/schema'
+import { databaseSchema, type TableRow } from '@/database/schema'
 import { runInTransaction } from '@/database/write-queue'
 
 /** A region from the server. Its keys are the table's columns in camel case, such as `parentCode`. */
@@ -10,7 +10,7 @@ export interface Region {
   [member: string]: unknown
 }
 
-const REGION_COLUMNS = Object.keys(model.blade_region)
+const REGION_COLUMNS = Object.keys(databaseSchema.blade_region)
 const NUMBER_COLUMNS = ['region_level', 'sort']
 
 function getColumnValues(region: Region): unknown[] {

@@ -2,7 +2,7 @@
 
 import { withLoadingMask } from '@/common/loading-mask'
 import { $toast } from '@/common/toast'
-import { keyOf } from '@/database/business-tables'
+import { getRowIdColumn } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
@@ -52,7 +52,7 @@ async function confirmAndDeleteOldRecords({
 }: ExaminationActionOptions): Promise<void> {
   const findOldRows = () =>
     sqlModel<{ id: number; statusName: string }>(
-      `SELECT ${keyOf(table)} AS id, statusName FROM ${table}
+      `SELECT ${getRowIdColumn(table)} AS id, statusName FROM ${table}
        WHERE date('now', 'localtime', '-${days} day') >= date(${day}) AND ${notDeletedCondition()}`,
     )
   const oldRows = await withLoadingMask('加载中...', findOldRows)

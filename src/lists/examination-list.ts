@@ -1,5 +1,5 @@
 /** The configuration that the check-up and constitution lists share. */
-import { keyOf } from '@/database/business-tables'
+import { getRowIdColumn } from '@/database/business-tables'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { recordKinds } from '@/records/kinds'
 import { uploadRecords } from '@/upload/upload'
@@ -47,7 +47,7 @@ export function createExaminationListConfig({
   old,
 }: ExaminationListOptions): ListConfig<ExaminationRow, typeof defaultFilters> {
   const { page, table } = recordKinds[kind]
-  const idColumn = keyOf(table)
+  const idColumn = getRowIdColumn(table)
   const { batchReset, batchDel } = createExaminationActions({ table, day, old })
   return {
     filters: defaultFilters,

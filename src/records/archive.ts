@@ -5,7 +5,7 @@ import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { parseRecord, type StoredRecord } from './stored-record'
 
-export interface HistoryEntry {
+export interface MedicalHistoryEntry {
   /** The code of a disease, such as "0202" for hypertension. */
   historyName?: string
   definiteDate?: string
@@ -16,7 +16,7 @@ export interface HistoryEntry {
 export interface Archive extends StoredRecord {
   residentName?: string
   certNumId?: string
-  basicInfoHistoryList?: HistoryEntry[]
+  basicInfoHistoryList?: MedicalHistoryEntry[]
 }
 
 export interface ArchiveRow {
@@ -52,7 +52,10 @@ export async function findArchive(
 }
 
 /** Archives also list diseases that the resident doesn't have. Those entries have neither an `id` nor a value. */
-export const hasDisease = (history: readonly HistoryEntry[] | null | undefined, code: string): boolean =>
+export const hasDisease = (
+  history: readonly MedicalHistoryEntry[] | null | undefined,
+  code: string,
+): boolean =>
   !!history?.some((entry) => entry.historyName === code && ('id' in entry || !!entry.value?.length))
 
 /** The keys that count for an archive's completeness, and their labels in messages. */

@@ -48,16 +48,16 @@ interface Correction {
  * Replaces the ID number everywhere in a record. A household can contain it for its head, a member and the signer of a
  * contract.
  */
-function replaceNumber(value: unknown, correction: Correction): unknown {
-  if (Array.isArray(value)) return value.map((item) => replaceNumber(item, correction))
+function replaceIdNumber(value: unknown, correction: Correction): unknown {
+  if (Array.isArray(value)) return value.map((item) => replaceIdNumber(item, correction))
   if (!isRecord(value)) return isSameIdNumber(value, correction.from) ? correction.to : value
   return Object.fromEntries(
-    Object.entries(value).map(([key, part]) => [key, replaceNumber(part, correction)]),
+    Object.entries(value).map(([key, part]) => [key, replaceIdNumber(part, correction)]),
   )
 }
 
-const replaceNameAndNumber = <Value>(value: Value, correction: Correction) =>
-  replaceNumber(
+const replaceNameAndIdNumber = <Value>(value: Value, correction: Correction) =>
+  replaceIdNumber(
     replaceNames(
       value,
       ({ certNumId }) => isSameIdNumber(certNumId, correction.from) && correction.residentName,
@@ -91,8 +91,8 @@ async function correctRows(tx: Tx, entry: BusinessTable, correction: Correction)
     // Compares the row's columns, because the record in `data` can have another name from the server. A household's
     // columns lack the ID numbers of its members, so its record is compared.
     if (isAboutOtherResident(entry.headKey ? storedRecord : row, correction)) continue
-    const correctedRecord = replaceNameAndNumber(storedRecord, correction)
-    const changedColumns = Object.entries(replaceNameAndNumber(row, correction)).filter(
+    const correctedRecord = replaceNameAndIdNumber(storedRecord, correction)
+    const changedColumns = Object.entries(replaceNameAndIdNumber(row, correction)).filter(
       ([name, value]) => value !== row[name],
     )
     if (!changedColumns.length && isSameValue(correctedRecord, storedRecord)) continue
@@ -121,7 +121,7 @@ async function correctDietaryRecommendations(tx: Tx, correction: Correction): Pr
   ])
   const rowsToCorrect = residentRows.filter(
     (row) =>
-      !isAboutOtherResident(row, correction) && !isSameValue(row, replaceNameAndNumber(row, correction)),
+      !isAboutOtherResident(row, correction) && !isSameValue(row, replaceNameAndIdNumber(row, correction)),
   )
   for (const { id } of rowsToCorrect) await tx.editRow(table, Number(id), { certNumId: to, residentName })
   return rowsToCorrect.length
@@ -134,10 +134,10 @@ function correctListsInStorage(correction: Correction): number {
   for (const key of SPECIAL_ARCHIVE_KEYS) {
     try {
       const archive = findSpecialArchive(key, from)
-      const hasArchiveWithNewNumber =
+      const hasArchiveWithNewIdNumber =
         !isNameCorrection(correction) && findSpecialArchive(key, to) !== undefined
-      if (!archive || hasArchiveWithNewNumber || isAboutOtherResident(archive, correction)) continue
-      upsertSpecialArchiveStorageEntry(key, replaceNameAndNumber(archive, correction))
+      if (!archive || hasArchiveWithNewIdNumber || isAboutOtherResident(archive, correction)) continue
+      upsertSpecialArchiveStorageEntry(key, replaceNameAndIdNumber(archive, correction))
       if (!isNameCorrection(correction)) deleteSpecialArchive(key, from)
       count++
     } catch (error) {
@@ -153,7 +153,7 @@ function correctListsInStorage(correction: Correction): number {
     const statusChange = isNameCorrection(correction) ? {} : { statusName: '未上传' }
     if (correctedCount) {
       updateExams(key, (entry) =>
-        shouldCorrect(entry) ? { ...replaceNameAndNumber(entry, correction), ...statusChange } : entry,
+        shouldCorrect(entry) ? { ...replaceNameAndIdNumber(entry, correction), ...statusChange } : entry,
       )
     }
     count += correctedCount
@@ -184,25 +184,25 @@ export async function correctResidentInRecords(
      WHERE (${buildResidentCondition()} OR ${buildResidentCondition('?2')}) AND ${notDeletedCondition()}`,
     [from, to],
   )
-  const findArchivesWithNumber = (number: string) =>
-    archives.filter(({ certNumId }) => isSameIdNumber(certNumId, number))
+  const findArchivesWithIdNumber = (idNumber: string) =>
+    archives.filter(({ certNumId }) => isSameIdNumber(certNumId, idNumber))
   const normalizedNames = residentNames.map(normalizeName)
   const hasSameOrNoName = ({ residentName: name }: StoredRecord) =>
     ['', ...normalizedNames].includes(normalizeName(name))
   if (!changesOnlyName) {
     // A second archive with the new number can belong to a resident with the same name. If the former number was
     // invalid, it is the same resident.
-    const mayBeOtherResident = findArchivesWithNumber(to).length > 1 && validIdCard(from)
+    const mayBeOtherResident = findArchivesWithIdNumber(to).length > 1 && validIdCard(from)
     if (
       mayBeOtherResident ||
-      !findArchivesWithNumber(to).every(hasSameOrNoName) ||
-      findArchivesWithNumber(from).some(hasSameOrNoName)
+      !findArchivesWithIdNumber(to).every(hasSameOrNoName) ||
+      findArchivesWithIdNumber(from).some(hasSameOrNoName)
     )
       return 0
   }
-  const isNumberShared = !findArchivesWithNumber(from).every(hasSameOrNoName)
+  const isIdNumberShared = !findArchivesWithIdNumber(from).every(hasSameOrNoName)
   const isAboutResident = (name: unknown) =>
-    normalizeName(name) ? normalizedNames.includes(normalizeName(name)) : !isNumberShared
+    normalizeName(name) ? normalizedNames.includes(normalizeName(name)) : !isIdNumberShared
   // Corrects a name in uploaded records, too, because that doesn't upload them again.
   const correction = {
     from,

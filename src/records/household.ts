@@ -77,7 +77,7 @@ export async function findHouseholdHeadNames(certNumId: unknown, excludedId?: un
 }
 
 /** Returns a message that names the resident's household, or undefined if there is none. */
-export async function describeMembership(certNumId: unknown): Promise<string | undefined> {
+export async function describeHouseholdMembership(certNumId: unknown): Promise<string | undefined> {
   const headNames = await findHouseholdHeadNames(certNumId)
   return headNames ? `该居民是${headNames}家的成员，请从户主打开家庭档案和签约` : undefined
 }
@@ -113,10 +113,10 @@ export const withHouseholdHead = (
 export function ensureSingleHead(household: StoredRecord): StoredRecord {
   const members = toRecords<FamilyMember>(household.familyMemberList)
   const heads = members.filter(({ relationship }) => relationship === HEAD_OF_HOUSEHOLD_CODE)
-  const headNumber = toText(household.headCertNum)
-  const isHeadMember = members.some(({ certNumId }) => isSameIdNumber(certNumId, headNumber))
+  const headIdNumber = toText(household.headCertNum)
+  const isHeadMember = members.some(({ certNumId }) => isSameIdNumber(certNumId, headIdNumber))
   return heads.length > 1 && isHeadMember
-    ? { ...household, familyMemberList: withHouseholdHead(members, headNumber) }
+    ? { ...household, familyMemberList: withHouseholdHead(members, headIdNumber) }
     : household
 }
 

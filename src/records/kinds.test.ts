@@ -4,7 +4,7 @@ import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import type { UploadKind } from '@/upload/types'
 import type { VisitKind } from '@/visits/kind'
-import { kindsWith, type RecordKind, recordKinds } from './kinds'
+import { getKindNamesWith, type RecordKind, recordKinds } from './kinds'
 
 const kinds: readonly RecordKind[] = Object.values(recordKinds)
 
@@ -51,7 +51,7 @@ it('has exactly one kind of scheduled visits for each special archive', () => {
   const archiveNames = visits.flatMap(({ archive, unscheduled }) =>
     archive && !unscheduled ? archive.name : [],
   )
-  expect(archiveNames.sort()).toEqual(kindsWith('storedAs').sort())
+  expect(archiveNames.sort()).toEqual(getKindNamesWith('storedAs').sort())
 })
 
 it('has a list for each kind that is in a menu or can be uploaded', () => {

@@ -41,14 +41,14 @@ export const recordKinds = {
 export type RecordKindName = keyof typeof recordKinds
 
 /** Names of the kinds whose registration matches the type `Part`. */
-export type KindWith<Part> = {
+export type KindNameWith<Part> = {
   [Name in RecordKindName]: (typeof recordKinds)[Name] extends Part ? Name : never
 }[RecordKindName]
 
 /** Returns the names of the kinds that have all these properties, in the order of the menus. */
-export const kindsWith = <Key extends keyof RecordKind>(...keys: Key[]) =>
+export const getKindNamesWith = <Key extends keyof RecordKind>(...keys: Key[]) =>
   Object.entries<object>(recordKinds).flatMap(([name, kind]) =>
-    keys.every((key) => key in kind) ? (name as KindWith<Record<Key, unknown>>) : [],
+    keys.every((key) => key in kind) ? (name as KindNameWith<Record<Key, unknown>>) : [],
   )
 
 /** `recordKinds` with the types that the loaders in `Part` return. The compiler checks the modules against them. */

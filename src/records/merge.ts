@@ -111,17 +111,17 @@ const omitMetadata = (row: StoredRecord): StoredRecord =>
 /** Archives have an entry for each disease, even if the doctor hasn't asked about it. */
 const isUnansweredDisease = ({ historyHave, value }: StoredRecord) => historyHave === '无' && isEmpty(value)
 
-const isUnchanged = (row: StoredRecord, earlier: StoredRecord | undefined) =>
-  !!earlier && isSameValue(omitMetadata(row), omitMetadata(earlier))
+const isUnchanged = (row: StoredRecord, earlierRow: StoredRecord | undefined) =>
+  !!earlierRow && isSameValue(omitMetadata(row), omitMetadata(earlierRow))
 
 function mergeRows(
   localRows: readonly StoredRecord[],
   serverRows: readonly StoredRecord[],
-  earlier: readonly (readonly StoredRecord[])[],
+  earlierLists: readonly (readonly StoredRecord[])[],
 ): StoredRecord[] {
-  const earlierLocalPairs = earlier.map((rows) => pairRows(localRows, rows))
+  const earlierLocalPairs = earlierLists.map((rows) => pairRows(localRows, rows))
   const serverRowByLocalRow = pairRows(localRows, serverRows, earlierLocalPairs)
-  const earlierServerPairs = earlier.map((rows) => pairRows(serverRows, rows))
+  const earlierServerPairs = earlierLists.map((rows) => pairRows(serverRows, rows))
   const mergedRows = localRows.flatMap((row): StoredRecord[] => {
     const earlierVersions = earlierLocalPairs.map((pairs) => pairs.get(row))
     const serverRow = serverRowByLocalRow.get(row)
@@ -140,56 +140,62 @@ function mergeRows(
 
 const isRowList = (value: unknown) => isEmpty(value) || (Array.isArray(value) && value.every(isRecord))
 
-function mergeValues(local: unknown, server: unknown, earlier: readonly unknown[]): unknown {
+function mergeValues(localValue: unknown, serverValue: unknown, earlierValues: readonly unknown[]): unknown {
   // Keeps the server's notation, so that the next download finds no difference.
-  if (isSameValue(local, server)) return server ?? local
-  if (isRowList(local) && isRowList(server)) {
-    if (earlier.length && earlier.every((value) => isSameValue(local, value))) return server
-    return mergeRows(toRecords(local), toRecords(server), earlier.map(toRecords<StoredRecord>))
-  }
-  if (earlier.some((value) => isSameValue(value, server))) return local
-  if (isSameValue(local, earlier[0])) return server
-  if (isRecord(local) && isRecord(server)) {
-    return mergeRecords(
-      local,
-      server,
-      earlier.map((value) => (isRecord(value) ? value : undefined)),
+  if (isSameValue(localValue, serverValue)) return serverValue ?? localValue
+  if (isRowList(localValue) && isRowList(serverValue)) {
+    if (earlierValues.length && earlierValues.every((value) => isSameValue(localValue, value)))
+      return serverValue
+    return mergeRows(
+      toRecords(localValue),
+      toRecords(serverValue),
+      earlierValues.map(toRecords<StoredRecord>),
     )
   }
-  return isEmpty(local) ? server : local
+  if (earlierValues.some((value) => isSameValue(value, serverValue))) return localValue
+  if (isSameValue(localValue, earlierValues[0])) return serverValue
+  if (isRecord(localValue) && isRecord(serverValue)) {
+    return mergeRecords(
+      localValue,
+      serverValue,
+      earlierValues.map((value) => (isRecord(value) ? value : undefined)),
+    )
+  }
+  return isEmpty(localValue) ? serverValue : localValue
 }
 
 /**
- * Merges two versions of a record. The first version in `earlier` is the last one that both sides had, or undefined. The
+ * Merges two versions of a record. The first of `earlierVersions` is the last one that both sides had, or undefined. The
  * others may have been uploaded since, so a server value that equals theirs isn't a new change.
  */
 export function mergeRecords(
-  local: StoredRecord,
-  server: StoredRecord,
-  earlier: readonly (StoredRecord | undefined)[] = [],
+  localRecord: StoredRecord,
+  serverRecord: StoredRecord,
+  earlierVersions: readonly (StoredRecord | undefined)[] = [],
 ): StoredRecord {
   // `infoNum` in a contract is the number of the signer's archive, so it changes together with the signer.
-  const hasDifferentSigner = 'contractor' in local && !isSameValue(local.certNumId, server.certNumId)
-  const mergedEntries = Object.keys({ ...server, ...local }).map((key) => {
+  const hasDifferentSigner =
+    'contractor' in localRecord && !isSameValue(localRecord.certNumId, serverRecord.certNumId)
+  const mergedEntries = Object.keys({ ...serverRecord, ...localRecord }).map((key) => {
     const isServerKey = SERVER_KEYS.has(key) && !(hasDifferentSigner && key === 'infoNum')
-    if (isServerKey) return [key, isEmpty(server[key]) ? local[key] : server[key]]
+    if (isServerKey) return [key, isEmpty(serverRecord[key]) ? localRecord[key] : serverRecord[key]]
     return [
       key,
       mergeValues(
-        local[key],
-        server[key],
-        earlier.map((version) => version?.[key]),
+        localRecord[key],
+        serverRecord[key],
+        earlierVersions.map((version) => version?.[key]),
       ),
     ]
   })
   return Object.fromEntries(mergedEntries.filter(([, value]) => value !== undefined))
 }
 
-function mergeReplyValue(received: unknown, sent: unknown): unknown {
-  if (isEmpty(received)) return sent
-  if (isRecord(received) && isRecord(sent)) return withSentValues(received, sent)
-  if (!isRowList(received) || !isRowList(sent)) return received
-  const [receivedRows, sentRows] = [toRecords(received), toRecords(sent)]
+function mergeReplyValue(receivedValue: unknown, sentValue: unknown): unknown {
+  if (isEmpty(receivedValue)) return sentValue
+  if (isRecord(receivedValue) && isRecord(sentValue)) return withSentValues(receivedValue, sentValue)
+  if (!isRowList(receivedValue) || !isRowList(sentValue)) return receivedValue
+  const [receivedRows, sentRows] = [toRecords(receivedValue), toRecords(sentValue)]
   const pairs = pairRows(sentRows, receivedRows)
   // Compared by value below, because some servers return a row twice.
   const pairedRows = [...pairs.values()]
@@ -203,11 +209,11 @@ function mergeReplyValue(received: unknown, sent: unknown): unknown {
  * Completes a server's reply with the sent values. Values, rows and identifiers that the reply leaves out haven't
  * changed.
  */
-export const withSentValues = (reply: StoredRecord, sent: StoredRecord): StoredRecord => ({
-  ...sent,
+export const withSentValues = (reply: StoredRecord, sentRecord: StoredRecord): StoredRecord => ({
+  ...sentRecord,
   ...Object.fromEntries(
     Object.entries(reply)
-      .filter(([key, value]) => isFilled(value) || !SERVER_KEYS.has(key) || !isFilled(sent[key]))
-      .map(([key, value]) => [key, mergeReplyValue(value, sent[key])]),
+      .filter(([key, value]) => isFilled(value) || !SERVER_KEYS.has(key) || !isFilled(sentRecord[key]))
+      .map(([key, value]) => [key, mergeReplyValue(value, sentRecord[key])]),
   ),
 })

@@ -83,11 +83,14 @@ function readCorrectedNames(): CorrectedNames {
 }
 
 /** Stores the former name of a resident, so that `withCurrentNames` can replace it in downloaded records. */
-export function saveCorrectedName(certNumId: unknown, former: string, now: string): void {
+export function saveCorrectedName(certNumId: unknown, formerName: string, currentName: string): void {
   const names = readCorrectedNames()
   const idNumber = normalizeIdNumber(certNumId)
   const formerNames = names[idNumber]?.former ?? []
-  const updatedNames = { ...names, [idNumber]: { now, former: [...new Set([...formerNames, former])] } }
+  const updatedNames = {
+    ...names,
+    [idNumber]: { now: currentName, former: [...new Set([...formerNames, formerName])] },
+  }
   platform.storage.set(CORRECTED_NAMES_KEY, JSON.stringify(updatedNames))
 }
 

@@ -6,9 +6,9 @@ import type { StoredRecord } from './stored-record'
 const isEmpty = isEmptyFor.required
 
 /** Returns pairs of a server key and the local key. */
-const getKeyPairs = (kind: RecordKindName, direction: 'given' | 'instead' | 'taken') => {
+const getKeyPairs = (kind: RecordKindName, keyMapName: 'given' | 'instead' | 'taken') => {
   const { serverNames: names }: RecordKind = recordKinds[kind]
-  return Object.entries({ ...(direction !== 'instead' && names?.both), ...names?.[direction] })
+  return Object.entries({ ...(keyMapName !== 'instead' && names?.both), ...names?.[keyMapName] })
 }
 
 /**

@@ -9,9 +9,9 @@ const getSigningStateOptions = createDictionaryOptions(
   createOptions('1 未续约', '2 已续约', '3 已解约'),
 )
 
-export const getSigningState = ({ signingStatus }: StoredRecord): string | undefined =>
+export const getSigningStateText = ({ signingStatus }: StoredRecord): string | undefined =>
   getSigningStateOptions().find(({ value }) => value === toText(signingStatus))?.text
 
 /** A terminated contract doesn't count, even if its term hasn't ended. */
 export const omitTerminatedContracts = (contracts: unknown): StoredRecord[] =>
-  toRecords(contracts).filter((contract) => getSigningState(contract) !== '已解约')
+  toRecords(contracts).filter((contract) => getSigningStateText(contract) !== '已解约')

@@ -98,7 +98,7 @@ export function saveRecord<Table extends BusinessTableName>({
   toRecord = (row) => parseRecord('data' in row && row.data),
   findTargetRow = async (_tx, row) => row,
   mergeWithRow = mergeWithStored,
-  columns,
+  columns: toColumns,
   deletedMessage,
   updateRelatedRecords,
 }: SaveOptions<Table>): Promise<SavedRow & { before?: TableRow<Table> }> {
@@ -107,7 +107,7 @@ export function saveRecord<Table extends BusinessTableName>({
     [status]: '未上传',
     reason: '',
     ...(hasLastTime && { lastTime: Date.now() }),
-    ...columns(record, row),
+    ...toColumns(record, row),
   })
   return runInTransaction(async (tx) => {
     const condition = `${key} = ? AND ${notDeletedCondition()}`

@@ -39,14 +39,14 @@ export function getServerId({ id }: StoredRecord): string | number | undefined {
  */
 export function addPreservedFields(
   table: BusinessTableName,
-  server: StoredRecord,
-  local: StoredRecord,
+  serverRecord: StoredRecord,
+  localRecord: StoredRecord,
 ): StoredRecord {
-  const preservedEntries = Object.entries(local).filter(
+  const preservedEntries = Object.entries(localRecord).filter(
     ([name, value]) =>
-      isBlank(server[name]) &&
+      isBlank(serverRecord[name]) &&
       !isBlank(value) &&
       (isPicture(value) || PRESERVED_FIELDS[table]?.includes(name)),
   )
-  return preservedEntries.length ? { ...server, ...Object.fromEntries(preservedEntries) } : server
+  return preservedEntries.length ? { ...serverRecord, ...Object.fromEntries(preservedEntries) } : serverRecord
 }

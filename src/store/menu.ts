@@ -1,4 +1,4 @@
-import { kindsWith, recordKinds } from '@/records/kinds'
+import { getKindNamesWith, recordKinds } from '@/records/kinds'
 import type { MenuName } from '@/records/record-kind'
 import type { MenuPermission } from './permissions'
 
@@ -41,7 +41,7 @@ const removeLeadingSlash = (address: string): string => address.replace(/^\//, '
 /** Modules and lists that are allowed if the server says nothing about them. */
 const DEFAULT_OPEN_ADDRESSES = new Set([
   ...[MODULE_IDS.followUps, MODULE_IDS.contracts].map(removeLeadingSlash),
-  ...kindsWith('isOpenByDefault', 'list').map((name) => removeLeadingSlash(recordKinds[name].list)),
+  ...getKindNamesWith('isOpenByDefault', 'list').map((name) => removeLeadingSlash(recordKinds[name].list)),
 ])
 
 /** Returns whether the account may open a module or a page. */

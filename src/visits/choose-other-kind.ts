@@ -3,12 +3,12 @@ import { $toast } from '@/common/toast'
 import { findPage } from '@/navigation/registry'
 import { platform } from '@/platform'
 import { findArchive, hasDisease } from '@/records/archive'
-import { kindsWith, recordKinds } from '@/records/kinds'
+import { getKindNamesWith, recordKinds } from '@/records/kinds'
 import { getVisitRecordKind, type VisitKindName } from './kind'
 
 /** Returns the kinds into which a visit of this kind can be converted: the routine visits for other diseases. */
 export const getOtherVisitKinds = (name: VisitKindName) =>
-  kindsWith('table', 'disease', 'way')
+  getKindNamesWith('table', 'disease', 'way')
     .map((kindName) => recordKinds[kindName])
     .filter(({ page, disease }) => findPage(page) && disease !== getVisitRecordKind(name).disease)
 

@@ -3,11 +3,11 @@ import type { SpecialArchiveKey } from '@/database/special-archives'
 import type { ValidationFailure, ValidationRules } from '@/forms/checks'
 import type { KeyMapping } from '@/forms/map-record'
 import type { Form, FormDefinition, FormRecord } from '@/forms/types'
-import { type KindWith, kindsWith, type RecordKind, recordKinds } from '@/records/kinds'
+import { getKindNamesWith, type KindNameWith, type RecordKind, recordKinds } from '@/records/kinds'
 
 export type VisitTable = 'followUp' | 'commonFollowUp'
 
-export type VisitKindName = KindWith<{ table: VisitTable }>
+export type VisitKindName = KindNameWith<{ table: VisitTable }>
 
 /** The table and the pages of a kind of visit. */
 export interface VisitRecordKind extends RecordKind {
@@ -15,7 +15,7 @@ export interface VisitRecordKind extends RecordKind {
 }
 
 /** The kinds of visits, in the order of the menus. */
-export const visitKindNames: readonly VisitKindName[] = kindsWith('imports')
+export const visitKindNames: readonly VisitKindName[] = getKindNamesWith('imports')
 
 export const getVisitRecordKind = (name: VisitKindName): VisitRecordKind => recordKinds[name]
 
@@ -74,7 +74,7 @@ export interface VisitKind {
   classedBy?: readonly string[]
   /** The special archive that is created with a resident's first visit. */
   archive?: {
-    name: KindWith<{ storedAs: SpecialArchiveKey }>
+    name: KindNameWith<{ storedAs: SpecialArchiveKey }>
     blank: FormRecord
     /** Returns initial values of a new special archive, such as the diagnosis and the doctor. */
     opening: (diagnosisDate: string, doctor: { name: string; doctorNo: string }) => FormRecord

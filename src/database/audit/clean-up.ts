@@ -51,7 +51,7 @@ async function deleteExpiredEntries(
 }
 
 /** Removes a limited number of rows, so a log that is far too large shrinks over several runs. */
-async function trimToSize(
+async function trimAuditLog(
   { maxSizeBytes, archiveEnabled }: AuditConfig,
   result: AuditCleanupResult,
 ): Promise<void> {
@@ -78,7 +78,7 @@ export async function cleanupAuditLogs(): Promise<AuditCleanupResult> {
   isCleanupRunning = true
   try {
     await deleteExpiredEntries(config, result)
-    await trimToSize(config, result)
+    await trimAuditLog(config, result)
     await saveSystemConfig(LAST_CLEANUP_KEY, Date.now())
   } catch (error) {
     console.warn('[AuditLog] 自动清理失败:', error)

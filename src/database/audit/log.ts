@@ -5,7 +5,7 @@ import { addModel } from '../connection'
 import { findFirstNonBlank } from '../journal/reader'
 import { getAuditConfigSync } from './config'
 import { getDeviceInfo } from './device'
-import { computeDiff, serialize } from './serialize'
+import { computeDiff, serializeForAuditLog } from './serialize'
 
 const FLUSH_BATCH_SIZE = 10
 const FLUSH_INTERVAL = 300
@@ -30,7 +30,7 @@ type AuditEntry = Record<string, string | number>
 let pendingEntries: AuditEntry[] = []
 let flushTimer: ReturnType<typeof setTimeout> | undefined
 
-function getCurrentUser() {
+function getUserColumns() {
   const user = getUserInfo()
   const doctor = user.doctorInfo
   const accounts = [getLoginInfo().account, user.account]
@@ -40,14 +40,14 @@ function getCurrentUser() {
   }
 }
 
-async function createEntry(event: AuditEvent): Promise<AuditEntry> {
+async function createAuditEntry(event: AuditEvent): Promise<AuditEntry> {
   const { actionType, tableName, recordId = '', recordDesc = '', oldData, newData, detail, force } = event
   const { detailMaxLen, queryDetailEnabled } = getAuditConfigSync()
-  const toText = (value: unknown) => serialize(value, detailMaxLen)
+  const toText = (value: unknown) => serializeForAuditLog(value, detailMaxLen)
   const diff = actionType === 'update' ? computeDiff(oldData, newData) : []
   const now = Date.now()
   return {
-    ...getCurrentUser(),
+    ...getUserColumns(),
     action_type: actionType,
     table_name: tableName,
     record_id: recordId,
@@ -62,7 +62,7 @@ async function createEntry(event: AuditEvent): Promise<AuditEntry> {
   }
 }
 
-function shouldRecord({ actionType, tableName, force }: AuditEvent): boolean {
+function shouldRecordEvent({ actionType, tableName, force }: AuditEvent): boolean {
   if (!tableName || tableName === 'audit_log') return false
   const { enabled, auditQueryEnabled } = getAuditConfigSync()
   return force || (enabled && (actionType !== 'query' || auditQueryEnabled))
@@ -70,9 +70,9 @@ function shouldRecord({ actionType, tableName, force }: AuditEvent): boolean {
 
 /** Returns true if the event is recorded. Never fails, because a record must be saved even without its audit entry. */
 export async function recordAuditLog(event: AuditEvent): Promise<boolean> {
-  if (!shouldRecord(event)) return false
+  if (!shouldRecordEvent(event)) return false
   try {
-    const entry = await createEntry(event)
+    const entry = await createAuditEntry(event)
     pendingEntries.push(entry)
   } catch (error) {
     console.warn('[AuditLog] 记录审计日志失败:', error)

@@ -77,7 +77,7 @@ const readFirstRow = (
     () => undefined,
   )
 
-function recordIfAudited(options: AuditOptions, event: AuditEvent): void {
+function recordEventIfAudited(options: AuditOptions, event: AuditEvent): void {
   if (!(options.audit ?? shouldAutoAudit(event.tableName, event.actionType))) return
   const { recordId = event.recordId, recordDesc = event.recordDesc, detail = event.detail } = options
   void recordAuditLog({ ...event, recordId, recordDesc, detail })
@@ -90,7 +90,7 @@ export async function addModelWithAudit(
 ): Promise<number> {
   const addedCount = await addModel(table, data)
   const [firstRecord] = [data].flat()
-  recordIfAudited(options, {
+  recordEventIfAudited(options, {
     actionType: 'insert',
     tableName: table,
     ...describeRecord(firstRecord),
@@ -108,7 +108,13 @@ export async function editModelWithAudit(
   const { values, oldRecord: oldData = await readFirstRow(table, where, values) } = options
   const changedCount = await editModel(table, where, data, values)
   const description = describeRecord(oldData, where, values)
-  recordIfAudited(options, { actionType: 'update', tableName: table, ...description, oldData, newData: data })
+  recordEventIfAudited(options, {
+    actionType: 'update',
+    tableName: table,
+    ...description,
+    oldData,
+    newData: data,
+  })
   return changedCount
 }
 
@@ -119,7 +125,7 @@ export async function delModelWithAudit(
 ): Promise<number> {
   const { values, oldRecord: oldData = await readFirstRow(table, where, values) } = options
   const deletedCount = await delModel(table, where, values)
-  recordIfAudited(options, {
+  recordEventIfAudited(options, {
     actionType: 'delete',
     tableName: table,
     ...describeRecord(oldData, where, values),
@@ -130,7 +136,7 @@ export async function delModelWithAudit(
 
 export async function findModelWithAudit(table: string, where = '', options: AuditOptions = {}) {
   const rows = await findModel(table, where, options.values)
-  recordIfAudited(options, {
+  recordEventIfAudited(options, {
     actionType: 'query',
     tableName: table,
     detail: where ? `where: ${where}` : 'all',

@@ -29,13 +29,13 @@ function stripLargeFields(value: unknown, depth = 0): unknown {
 }
 
 /** Shortens the text and masks its secrets. Objects become JSON. */
-export function serialize(value: unknown, limit: number): string {
+export function serializeForAuditLog(value: unknown, maxLength: number): string {
   if (value === undefined || value === null) return ''
   const text =
     typeof value === 'object'
       ? JSON.stringify(maskSecrets(stripLargeFields(value)))
       : String(maskSecrets(value))
-  return text.length > limit ? `${text.slice(0, limit)}...[已截断]` : text
+  return text.length > maxLength ? `${text.slice(0, maxLength)}...[已截断]` : text
 }
 
 /** Returns a text for comparing, or undefined if there is no value. */

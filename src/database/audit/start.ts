@@ -19,7 +19,7 @@ async function createAuditTable(): Promise<void> {
   }
 }
 
-async function cleanUpOnceADay(): Promise<void> {
+async function runStartupCleanup(): Promise<void> {
   const lastCleanup = Number(await getSystemConfig(LAST_CLEANUP_KEY)) || 0
   if (timeSince(lastCleanup) > DAY_MS) await cleanupAuditLogs()
   await cleanupAuditArchives()
@@ -34,6 +34,6 @@ export async function initAuditLogSystem(): Promise<boolean> {
     return false
   }
   await loadAuditConfig()
-  setTimeout(cleanUpOnceADay, CLEANUP_DELAY)
+  setTimeout(runStartupCleanup, CLEANUP_DELAY)
   return true
 }

@@ -7,7 +7,7 @@ import { clearDatabaseCorruptionMarker, isCorruption, readDatabaseCorruptionMark
 import { readDatabaseStructureBackup } from './structure-backup'
 import { VACUUM_BACKUP_PATH } from './vacuum'
 
-const CHECK_CONNECTION = 'check'
+const CHECK_CONNECTION_NAME = 'check'
 
 type FileCondition = 'missing' | 'damaged' | 'empty' | 'sound'
 type ReplacementOutcome = 'restored' | 'rebuilt' | 'new' | 'deleted'
@@ -16,12 +16,12 @@ type ReplacementOutcome = 'restored' | 'rebuilt' | 'new' | 'deleted'
  * Describes a replaced database file. Stored until the doctor has answered the message about it, because the application
  * may be closed before.
  */
-interface Replacement {
+interface FileReplacement {
   /** Path of the copy of the damaged file. */
   original?: string
   outcome: ReplacementOutcome
 }
-const REPLACEMENT_KEY = 'replacedDatabaseFile'
+const FILE_REPLACEMENT_KEY = 'replacedDatabaseFile'
 /** Set after a search of the journal if no record is missing any more. Removed when the database file is replaced. */
 const JOURNAL_CHECKED_KEY = 'journalCheckedForDatabase'
 const DEFAULT_JOURNAL_DAYS = 3
@@ -39,20 +39,23 @@ const ORIGINAL_KEPT_MESSAGE =
   '\n原数据文件已保留，可在“设置-数据找回”中导出或删除。如需找回未上传的数据，请导出原文件，只交给管理员：里面有全部居民的资料。'
 
 /** Without `check`, SQLite only reads the definitions of the tables. */
-async function examineFile(path: string, check?: 'quick_check' | 'integrity_check'): Promise<FileCondition> {
+async function examineDatabaseFile(
+  path: string,
+  check?: 'quick_check' | 'integrity_check',
+): Promise<FileCondition> {
   const { sqlite } = platform
   if (!(await sqlite.exists(path))) return 'missing'
   try {
-    await sqlite.open(CHECK_CONNECTION, path)
-    const tables = await sqlite.query(CHECK_CONNECTION, 'SELECT name FROM sqlite_schema LIMIT 1')
-    const [checkResult] = check ? await sqlite.query(CHECK_CONNECTION, `PRAGMA ${check}`) : []
+    await sqlite.open(CHECK_CONNECTION_NAME, path)
+    const tables = await sqlite.query(CHECK_CONNECTION_NAME, 'SELECT name FROM sqlite_schema LIMIT 1')
+    const [checkResult] = check ? await sqlite.query(CHECK_CONNECTION_NAME, `PRAGMA ${check}`) : []
     if (check && checkResult?.[check] !== 'ok') return 'damaged'
     return tables.length ? 'sound' : 'empty'
   } catch (error) {
     if (isCorruption(error)) return 'damaged'
     throw error
   } finally {
-    await sqlite.close(CHECK_CONNECTION)
+    await sqlite.close(CHECK_CONNECTION_NAME)
   }
 }
 
@@ -62,20 +65,20 @@ async function examineFile(path: string, check?: 'quick_check' | 'integrity_chec
  */
 async function clearDigests(path: string): Promise<void> {
   const { sqlite } = platform
-  await sqlite.open(CHECK_CONNECTION, path)
+  await sqlite.open(CHECK_CONNECTION_NAME, path)
   try {
     const tables = await sqlite.query(
-      CHECK_CONNECTION,
+      CHECK_CONNECTION_NAME,
       `SELECT one.name FROM sqlite_schema AS one, pragma_table_info(one.name) AS held
        WHERE one.type = 'table' AND held.name = 'digest'`,
     )
-    for (const { name } of tables) await sqlite.run(CHECK_CONNECTION, `UPDATE ${name} SET digest = NULL`)
+    for (const { name } of tables) await sqlite.run(CHECK_CONNECTION_NAME, `UPDATE ${name} SET digest = NULL`)
   } finally {
-    await sqlite.close(CHECK_CONNECTION)
+    await sqlite.close(CHECK_CONNECTION_NAME)
   }
 }
 
-const isBackupSound = async () => (await examineFile(VACUUM_BACKUP_PATH, 'quick_check')) === 'sound'
+const isBackupSound = async () => (await examineDatabaseFile(VACUUM_BACKUP_PATH, 'quick_check')) === 'sound'
 
 async function prepareReplacement(damagedPath: string): Promise<ReplacementOutcome> {
   if (await isBackupSound()) return 'restored'
@@ -92,40 +95,40 @@ async function prepareReplacement(damagedPath: string): Promise<ReplacementOutco
 
 async function showReplacementMessage(): Promise<void> {
   const { storage, feedback, files } = platform
-  const replacement = storage.get(REPLACEMENT_KEY) as Replacement | undefined
+  const replacement = storage.get(FILE_REPLACEMENT_KEY) as FileReplacement | undefined
   if (!replacement) return
-  const { original, outcome } = replacement
+  const { original: originalPath, outcome } = replacement
   const shouldExport = await feedback.ask({
     title: '数据文件异常',
-    content: OUTCOME_MESSAGES[outcome] + (original ? ORIGINAL_KEPT_MESSAGE : ''),
-    confirm: original ? '导出原文件' : '知道了',
-    cancel: original ? '知道了' : false,
+    content: OUTCOME_MESSAGES[outcome] + (originalPath ? ORIGINAL_KEPT_MESSAGE : ''),
+    confirm: originalPath ? '导出原文件' : '知道了',
+    cancel: originalPath ? '知道了' : false,
   })
-  if (original && shouldExport) await files.offerDownload(original, original.replace(/.*\//, ''))
-  storage.remove(REPLACEMENT_KEY)
+  if (originalPath && shouldExport) await files.offerDownload(originalPath, originalPath.replace(/.*\//, ''))
+  storage.remove(FILE_REPLACEMENT_KEY)
 }
 
-async function saveReplacement(replacement: Replacement): Promise<void> {
+async function saveReplacement(replacement: FileReplacement): Promise<void> {
   const { storage } = platform
   // Keeps an existing entry, because it names the original file. If an earlier start was interrupted, the file that is
   // replaced now is only part of a copy.
-  storage.set(REPLACEMENT_KEY, storage.get(REPLACEMENT_KEY) ?? replacement)
+  storage.set(FILE_REPLACEMENT_KEY, storage.get(FILE_REPLACEMENT_KEY) ?? replacement)
   storage.remove(JOURNAL_CHECKED_KEY)
   await storage.flush().catch(() => {})
 }
 
 async function replaceDamagedFile(damagedPath: string): Promise<void> {
   const { sqlite, files } = platform
-  const original = await copyDamagedDatabase(damagedPath)
+  const copyPath = await copyDamagedDatabase(damagedPath)
   let outcome: ReplacementOutcome
   try {
     outcome = await prepareReplacement(damagedPath)
   } catch (error) {
     // Deletes the copy: the damaged file stays in place, so every further start would add another one.
-    await files.remove(original)
+    await files.remove(copyPath)
     throw error
   }
-  await saveReplacement({ original, outcome })
+  await saveReplacement({ original: copyPath, outcome })
   if (outcome === 'new') await sqlite.remove(currentDatabase.path)
   else await sqlite.copy(VACUUM_BACKUP_PATH, currentDatabase.path)
 }
@@ -135,10 +138,10 @@ export async function checkDatabaseFile(): Promise<void> {
   const { sqlite } = platform
   await deletePartialCopies()
   const hasBackup = await sqlite.exists(VACUUM_BACKUP_PATH)
-  const checkAfterCorruption = readDatabaseCorruptionMarker() ? 'integrity_check' : undefined
-  const fileCondition = await examineFile(
+  const integrityCheck = readDatabaseCorruptionMarker() ? 'integrity_check' : undefined
+  const fileCondition = await examineDatabaseFile(
     currentDatabase.path,
-    hasBackup ? 'quick_check' : checkAfterCorruption,
+    hasBackup ? 'quick_check' : integrityCheck,
   )
   // Downloads start again at the first page, because records of earlier pages may be lost.
   if (fileCondition !== 'sound') clearResumeCursors()

@@ -124,9 +124,9 @@ async function withCorruptionReport<T>(
 /** Creates the wrapper of a method. It passes on the result, the error or the timeout, whichever comes first. */
 const createGuard =
   (method: GuardedMethod) =>
-  (operation: DatabaseCall, name: string, ...args: never[]): Promise<unknown> => {
+  (originalMethod: DatabaseCall, databaseName: string, ...args: never[]): Promise<unknown> => {
     // Doesn't guard other files. These are only opened for examination and repair, which take long and expect damage.
-    if (name !== currentDatabase.name) return operation(name, ...args)
+    if (databaseName !== currentDatabase.name) return originalMethod(databaseName, ...args)
     const sql = STATEMENT_METHODS.some((statement) => statement === method) ? String(args[0]) : ''
     const startedAt = Date.now()
     guardState.totalCalls++
@@ -143,7 +143,7 @@ const createGuard =
         }, guardState.timeoutMs)
       }
       if (guardState.timeoutMs > 0 && !NO_TIMEOUT_SQL_PATTERN.test(sql)) startTimer(startedAt)
-      withCorruptionReport(method, sql, () => operation(name, ...args))
+      withCorruptionReport(method, sql, () => originalMethod(databaseName, ...args))
         .then(resolve, reject)
         .finally(() => clearTimeout(timer))
     })

@@ -5,7 +5,7 @@
 import { type DatabaseStructure, platform } from '@/platform'
 import { sqlModel } from '../connection'
 
-const STORAGE_KEY = 'databaseStructure'
+const STRUCTURE_BACKUP_KEY = 'databaseStructure'
 
 /**
  * Call it after every change of the structure. Never fails, because the copy is only needed if the file is damaged
@@ -17,11 +17,11 @@ export async function backUpDatabaseStructure(): Promise<void> {
     const definitions = await sqlModel<DatabaseStructure['definitions'][number]>(
       'SELECT type, name, rootpage AS rootPage, sql FROM sqlite_schema WHERE sql IS NOT NULL',
     )
-    platform.storage.set(STORAGE_KEY, { pageSize: size!.page_size, definitions })
+    platform.storage.set(STRUCTURE_BACKUP_KEY, { pageSize: size!.page_size, definitions })
   } catch (error) {
     console.warn('数据库结构未能另存', error)
   }
 }
 
 export const readDatabaseStructureBackup = () =>
-  platform.storage.get(STORAGE_KEY) as DatabaseStructure | undefined
+  platform.storage.get(STRUCTURE_BACKUP_KEY) as DatabaseStructure | undefined

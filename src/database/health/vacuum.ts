@@ -21,7 +21,7 @@ const LAST_SUCCESS_KEY = 'dbVacuumDoneAt'
  * Compacting writes the whole file twice, which strains flash memory and battery. It isn't worth it for the deletions of
  * a few days.
  */
-const MIN_INTERVAL_MS = 7 * 24 * 3_600_000
+const MIN_VACUUM_INTERVAL_MS = 7 * 24 * 3_600_000
 const MIN_FILE_BYTES = 50 * 1_048_576
 /** Compacting is worthwhile if at least this share of the file is free. */
 const MIN_FREE_SHARE = 0.1
@@ -123,7 +123,7 @@ export async function vacuumDatabase({
 }: VacuumOptions = {}): Promise<boolean> {
   const { storage } = platform
   const lastAttempt = Number(storage.get(LAST_ATTEMPT_KEY)) || 0
-  if (!force && timeSince(lastAttempt) < MIN_INTERVAL_MS) return false
+  if (!force && timeSince(lastAttempt) < MIN_VACUUM_INTERVAL_MS) return false
   // Failed attempts count, too: a full device would fail again each time the application is hidden.
   storage.set(LAST_ATTEMPT_KEY, Date.now())
   try {

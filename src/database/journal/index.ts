@@ -66,7 +66,7 @@ function refreshAccountCache(): string {
 const getAccount = () => cachedAccount || refreshAccountCache()
 
 function buildJournalLine(table: string, action: string, data: unknown): string {
-  const serializeLine = (s: JsonValue | undefined, degraded?: true) => {
+  const serializeLine = (snapshot: JsonValue | undefined, degraded?: true) => {
     stats.serializeCount++
     return JSON.stringify({
       v: JOURNAL_VERSION,
@@ -76,7 +76,7 @@ function buildJournalLine(table: string, action: string, data: unknown): string 
       id: isRecord(data) ? findFirstNonBlank(ID_KEYS.map((key) => data[key])) : '',
       acct: getAccount(),
       src: restoreMode ? 'restore' : 'user',
-      s,
+      s: snapshot,
       __degraded: degraded,
     })
   }

@@ -81,7 +81,7 @@ const dietaryTableSteps: MigrationStep[] = [
   { addColumns: 'tcm_category', columns: text('diseaseType', 'diseaseName') },
 ]
 
-const createSoftDeleteStep = (table: string): MigrationStep => ({
+const createSoftDeleteColumnsStep = (table: string): MigrationStep => ({
   addColumns: table,
   columns: { is_deleted: 'INTEGER DEFAULT 0', delete_time: 'INTEGER', log_data: 'TEXT' },
 })
@@ -97,11 +97,11 @@ const createDedupeSteps = (version: string): MigrationStep[] =>
 /** If an index can't be created, the migration goes on, because a missing index only slows the application down. */
 const createIndexSteps = (
   version: string,
-  name: string,
+  indexSuffix: string,
   columnsByTable: Partial<Record<BusinessTableName, string>>,
 ): MigrationStep[] =>
   Object.entries(columnsByTable).map(([table, columns]) => ({
-    index: `${table}_${name}`,
+    index: `${table}_${indexSuffix}`,
     on: table,
     columns: columns.split(', '),
     failure: `V${version}: 创建索引失败（可忽略，仅影响性能）:`,
@@ -195,7 +195,7 @@ export const migrations: readonly Migration[] = [
     version: '1.0.6',
     description: '增加软删除字段，兼容删除模式',
     steps: ['profile', 'followUp', 'familyFile', 'personSign', 'pushDatas', 'chineseMedicine'].map(
-      createSoftDeleteStep,
+      createSoftDeleteColumnsStep,
     ),
   },
   {
@@ -232,7 +232,7 @@ export const migrations: readonly Migration[] = [
   {
     version: '1.0.9',
     description: 'commonFollowUp 表补充软删除字段，修复一般人群随访删除不生效',
-    steps: [createSoftDeleteStep('commonFollowUp')],
+    steps: [createSoftDeleteColumnsStep('commonFollowUp')],
   },
   {
     version: '1.1.0',

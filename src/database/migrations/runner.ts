@@ -1,7 +1,7 @@
 /** Updates the database to the schema of this version at every start. */
 import { queryWithoutWaiting as sqlModel } from '@/database/connection'
 import type { Tx } from '@/database/operations'
-import { runTransactionPastQueue } from '@/database/write-queue'
+import { runTransactionOutsideQueue } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { migrations } from './list'
 import { runMigration } from './steps'
@@ -38,7 +38,7 @@ async function applyMigrations(tx: Tx, pending: typeof migrations): Promise<type
   return pending
 }
 
-async function isUpToDate(): Promise<boolean> {
+async function isDatabaseUpToDate(): Promise<boolean> {
   if ((await findIncompleteTables({ sqlModel })).length) return false
   const appliedVersions = await getAppliedVersions({ sqlModel })
   return migrations.every(({ version }) => appliedVersions?.has(version))
@@ -61,9 +61,9 @@ async function updateDatabase(tx: Tx) {
  * Uses a single transaction, because each one waits for the device's disk. At most starts, the database is up to date
  * and needs none.
  */
-export async function migrate(): Promise<void> {
-  if (await isUpToDate()) return
-  const { version, hasMigrated, isRepaired } = await runTransactionPastQueue(updateDatabase)
+export async function migrateDatabase(): Promise<void> {
+  if (await isDatabaseUpToDate()) return
+  const { version, hasMigrated, isRepaired } = await runTransactionOutsideQueue(updateDatabase)
   saveMigrationVersion(version)
   if (isRepaired)
     platform.feedback.toast({ text: '数据库已修复，请重新同步数据', icon: 'success', duration: 3_000 })

@@ -2,14 +2,14 @@
 import { errorText } from '@/common/errors'
 import { escapeSqliteStringLiteral as quote } from '@/database/literals'
 import type { Tx } from '@/database/operations'
-import { type ColumnDefinitions, model } from '@/database/schema'
+import { type ColumnDefinitions, databaseSchema } from '@/database/schema'
 import { buildAddColumnType, buildCreateTableSql } from '@/database/table-sql'
 import { fileLogger } from '@/logging/file-logger'
 
 /** SQL types by column name. */
 export type ColumnTypes = Readonly<Record<string, string>>
 
-type ReadOperations = Pick<Tx, 'sqlModel'>
+type DatabaseReader = Pick<Tx, 'sqlModel'>
 
 /** Writes to the console and to the device's log files. */
 export function logDatabaseError(message: string, error: unknown): void {
@@ -18,7 +18,7 @@ export function logDatabaseError(message: string, error: unknown): void {
 }
 
 /** Returns the tables of the schema that are missing in the database, or that lack a column there. */
-export async function findIncompleteTables({ sqlModel }: ReadOperations) {
+export async function findIncompleteTables({ sqlModel }: DatabaseReader) {
   const tables = await sqlModel<{ name: string; columns: string }>(
     `SELECT name, (SELECT json_group_array(name) FROM pragma_table_info(tables.name)) AS columns
      FROM sqlite_master AS tables WHERE type = 'table'`,
@@ -26,7 +26,7 @@ export async function findIncompleteTables({ sqlModel }: ReadOperations) {
   const columnsByTable = new Map(
     tables.map(({ name, columns }) => [name, new Set<string>(JSON.parse(columns))]),
   )
-  return Object.entries<ColumnDefinitions>(model)
+  return Object.entries<ColumnDefinitions>(databaseSchema)
     .map(([table, columns]) => ({ table, columns, existingColumns: columnsByTable.get(table) }))
     .filter(
       ({ columns, existingColumns }) => !Object.keys(columns).every((column) => existingColumns?.has(column)),
@@ -34,7 +34,7 @@ export async function findIncompleteTables({ sqlModel }: ReadOperations) {
 }
 
 /** Returns an empty list if the table doesn't exist. */
-export async function getTableColumns({ sqlModel }: ReadOperations, table: string): Promise<string[]> {
+export async function getTableColumns({ sqlModel }: DatabaseReader, table: string): Promise<string[]> {
   const columns = await sqlModel<{ name: string }>('SELECT name FROM pragma_table_info(?)', [table])
   return columns.map(({ name }) => name)
 }
@@ -63,7 +63,7 @@ export async function addMissingColumns(tx: Tx, table: string, columns: ColumnTy
 export async function completeTables(tx: Tx) {
   const incompleteTables = await findIncompleteTables(tx)
   const missingTables = incompleteTables.filter(({ existingColumns }) => !existingColumns)
-  const result = { added: 0, failed: 0, isNew: missingTables.length === Object.keys(model).length }
+  const result = { added: 0, failed: 0, isNew: missingTables.length === Object.keys(databaseSchema).length }
   for (const { table, columns, existingColumns } of incompleteTables) {
     if (!existingColumns) {
       const creation = tx.execSql(buildCreateTableSql(table, columns))

@@ -5,7 +5,7 @@ import { platform } from '@/platform'
 import { logDatabaseError } from './structure'
 
 const FIRST_VERSION = '1.0.0'
-const STORAGE_KEY = 'dbMigrationVersion'
+const MIGRATION_VERSION_KEY = 'dbMigrationVersion'
 
 interface MigrationInfo {
   version: string
@@ -28,7 +28,7 @@ export function compareVersions(a: string, b: string): number {
 const latestVersionOf = (versions: Iterable<string>): string | undefined =>
   [...versions].sort(compareVersions).at(-1)
 
-type ReadOperations = Pick<Tx, 'sqlModel'>
+type DatabaseReader = Pick<Tx, 'sqlModel'>
 
 const LEDGER_TABLE = 'schema_migrations'
 
@@ -44,8 +44,8 @@ export async function createVersionTables(tx: Tx): Promise<void> {
   }
 }
 
-async function readVersion(
-  { sqlModel }: ReadOperations,
+async function readSchemaVersion(
+  { sqlModel }: DatabaseReader,
   failureMessage: string,
 ): Promise<string | undefined> {
   try {
@@ -58,17 +58,18 @@ async function readVersion(
 }
 
 const getRecordedSchemaVersion = async (tx: Tx): Promise<string> =>
-  (await readVersion(tx, '读取 schema_version 失败:')) || FIRST_VERSION
+  (await readSchemaVersion(tx, '读取 schema_version 失败:')) || FIRST_VERSION
 
 /** Returns the version of the database. If the table can't be read, the version comes from the storage. */
 export const getMigrationVersion = async (): Promise<string> =>
-  (await readVersion({ sqlModel }, '读取数据库版本失败，使用本地存储:')) ||
-  String(platform.storage.get(STORAGE_KEY) || FIRST_VERSION)
+  (await readSchemaVersion({ sqlModel }, '读取数据库版本失败，使用本地存储:')) ||
+  String(platform.storage.get(MIGRATION_VERSION_KEY) || FIRST_VERSION)
 
-export const saveMigrationVersion = (version: string): void => platform.storage.set(STORAGE_KEY, version)
+export const saveMigrationVersion = (version: string): void =>
+  platform.storage.set(MIGRATION_VERSION_KEY, version)
 
 /** Returns undefined if the table can't be read. */
-export async function getAppliedVersions({ sqlModel }: ReadOperations): Promise<Set<string> | undefined> {
+export async function getAppliedVersions({ sqlModel }: DatabaseReader): Promise<Set<string> | undefined> {
   try {
     const rows = await sqlModel<{ version: string }>(`SELECT version FROM ${LEDGER_TABLE}`)
     return new Set(rows.map(({ version }) => version))

@@ -12,16 +12,16 @@ import { journal } from '../journal'
 import type { JournalOp } from '../journal/reader'
 import { runInTransaction } from '../write-queue'
 import { aggregateByRecord, isDeleted, type JournaledRecord } from './journaled-records'
-import { findStoredList, restoreEntry } from './lost-entries'
+import { findStoredList, restoreListEntry } from './lost-entries'
 import {
   FORM_LOST_REASON,
-  fillRow,
   findDamagedForms,
-  findRow,
+  findRowId,
   insertRow,
   isRestorable,
   type RecoveryOutcome,
   readLostRow,
+  repairRow,
 } from './lost-rows'
 
 export { aggregateByRecord, FORM_LOST_REASON, findStoredList, type JournaledRecord }
@@ -69,7 +69,7 @@ async function needsRecovery(record: JournaledRecord): Promise<boolean> {
     if (list) return !list.has(record.recordId)
     const lostRow = await readLostRow({ sqlModel }, record)
     if (!lostRow || !isRestorable(lostRow)) return false
-    const rowId = await findRow({ sqlModel }, lostRow)
+    const rowId = await findRowId({ sqlModel }, lostRow)
     return rowId === undefined || (await findDamagedForms({ sqlModel }, lostRow, rowId)).length > 0
   } catch (error) {
     console.warn(`无法核对「${record.table}」的记录 ${record.recordId}`, error)
@@ -98,13 +98,13 @@ export async function restoreOne(record: JournaledRecord): Promise<RestoreResult
   if (isDeleted(record)) return { recordId, status: 'skipped', reason: '已被删除' }
   try {
     const list = findStoredList(table)
-    if (list) return { recordId, ...restoreEntry(list, record) }
+    if (list) return { recordId, ...restoreListEntry(list, record) }
     // Uses a transaction, so that a record which is saved meanwhile isn't inserted twice.
     const outcome = await runInTransaction(async (tx): Promise<RecoveryOutcome> => {
       const lostRow = await readLostRow(tx, record)
       if (!lostRow) return { status: 'skipped', reason: `表 ${table} 不存在` }
-      const rowId = await findRow(tx, lostRow)
-      return rowId === undefined ? insertRow(tx, lostRow) : fillRow(tx, rowId, lostRow)
+      const rowId = await findRowId(tx, lostRow)
+      return rowId === undefined ? insertRow(tx, lostRow) : repairRow(tx, rowId, lostRow)
     })
     return { recordId, ...outcome }
   } catch (error) {

@@ -1,8 +1,8 @@
 /** Groups the operations in the journal by record, and merges the versions of each record. */
-import { keyOf } from '../business-tables'
+import { getRowIdColumn } from '../business-tables'
 import type { JournalOp } from '../journal/reader'
 import { type DataRecord, isRecord, LARGE_DATA_PLACEHOLDER } from '../journal/snapshot'
-import { getRecordIdentifiers, ownerColumnOf } from './record-identifiers'
+import { getIdNumberColumn, getRecordIdentifiers } from './record-identifiers'
 
 export interface JournaledRecord {
   table: string
@@ -17,7 +17,7 @@ export interface JournaledRecord {
 function splitByRow(op: JournalOp): JournalOp[] {
   const { table, snapshotObj } = op
   if (!isRecord(snapshotObj)) return [op]
-  const idColumn = keyOf(table)
+  const idColumn = getRowIdColumn(table)
   const idValue = snapshotObj[idColumn]
   const rowIds = typeof idValue === 'string' && /^\[[\d,]+\]$/.test(idValue) ? JSON.parse(idValue) : idValue
   if (!Array.isArray(rowIds)) return [op]
@@ -34,9 +34,9 @@ function getRecordKey({ table, snapshotObj }: JournalOp): string {
 }
 
 /** Returns the records sorted by table. */
-export function aggregateByRecord(entries: readonly JournalOp[]): JournaledRecord[] {
+export function aggregateByRecord(ops: readonly JournalOp[]): JournaledRecord[] {
   const versionsByRecord = new Map<string, JournalOp[]>()
-  for (const op of entries.flatMap(splitByRow)) {
+  for (const op of ops.flatMap(splitByRow)) {
     const recordKey = getRecordKey(op)
     const versions = versionsByRecord.get(recordKey)
     if (versions) versions.push(op)
@@ -78,7 +78,7 @@ export function mergeVersions({ table, versions }: JournaledRecord): MergedRecor
     }
     if (Array.isArray(omitted)) for (const column of omitted) mergedRecord.lost.add(String(column))
     if (degraded && !('data' in version)) mergedRecord.lost.add('data')
-    const ownerIdNumber = version[ownerColumnOf(table)]
+    const ownerIdNumber = version[getIdNumberColumn(table)]
     if (ownerIdNumber) mergedRecord.owners.push(String(ownerIdNumber).toUpperCase())
   }
   for (const [column, value] of Object.entries(mergedRecord.values)) {

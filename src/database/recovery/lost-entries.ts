@@ -34,7 +34,7 @@ export function findStoredList(name: string): StoredList | undefined {
   }
 }
 
-export function restoreEntry(list: StoredList, record: JournaledRecord): RecoveryOutcome {
+export function restoreListEntry(list: StoredList, record: JournaledRecord): RecoveryOutcome {
   if (list.has(record.recordId)) return { status: 'noop', reason: '已存在且无缺失字段' }
   const { values, lacksPictures } = mergeVersions(record)
   if (!values.data) return { status: 'failed', reason: '日志中没有记录内容' }

@@ -2,16 +2,21 @@
 import { timeToDay } from '@/common/dates'
 import { safeParse } from '@/common/text'
 import { isBlank } from '@/common/values'
-import { findBusinessTable, keyOf } from '../business-tables'
+import { findBusinessTable, getRowIdColumn } from '../business-tables'
 import type { DataRecord } from '../journal/snapshot'
 import { escapeSqliteStringLiteral as quote } from '../literals'
 import type { Tx } from '../operations'
 import { notDeletedCondition } from '../soft-delete'
 import { buildRevertedRowCondition, buildUnsentCondition } from '../unsent'
 import { type JournaledRecord, mergeVersions } from './journaled-records'
-import { getRecordIdentifiers, getRequiredColumns, nameColumnOf, ownerColumnOf } from './record-identifiers'
+import {
+  getIdNumberColumn,
+  getNameColumn,
+  getRecordIdentifiers,
+  getRequiredColumns,
+} from './record-identifiers'
 
-type ReadOperations = Pick<Tx, 'sqlModel'>
+type DatabaseReader = Pick<Tx, 'sqlModel'>
 
 /** A record from the journal, reduced to the columns of its table. */
 export interface LostRow {
@@ -47,7 +52,7 @@ export const PICTURES_LOST_REASON = '照片和签名未能从日志找回，请�
 
 /** Returns undefined if the table doesn't exist. */
 export async function readLostRow(
-  { sqlModel }: ReadOperations,
+  { sqlModel }: DatabaseReader,
   record: JournaledRecord,
 ): Promise<LostRow | undefined> {
   const { table } = record
@@ -73,12 +78,12 @@ export const isRestorable = ({ table, columns, values }: LostRow): boolean =>
   getRequiredColumns(table).every((column) => column in values || !columns.includes(column))
 
 /** Returns the ID of the row, even if it is deleted, or undefined if the record is missing. */
-export async function findRow(
-  { sqlModel }: ReadOperations,
+export async function findRowId(
+  { sqlModel }: DatabaseReader,
   { table, values, owners }: LostRow,
 ): Promise<number | undefined> {
-  const findFirst = async (condition: string, boundValues: unknown[]) => {
-    const columns = `${keyOf(table)} AS key, ${ownerColumnOf(table)} AS owner, ${nameColumnOf(table)} AS name`
+  const findFirstRow = async (condition: string, boundValues: unknown[]) => {
+    const columns = `${getRowIdColumn(table)} AS key, ${getIdNumberColumn(table)} AS owner, ${getNameColumn(table)} AS name`
     const [row] = await sqlModel<{ key: number; owner: string | null; name: string | null }>(
       `SELECT ${columns} FROM ${quote(table)} WHERE ${condition} LIMIT 1`,
       boundValues,
@@ -87,16 +92,16 @@ export async function findRow(
   }
   const { rowIds, others } = getRecordIdentifiers(table, values)
   for (const identifier of rowIds) {
-    const row = await findFirst(identifier.condition, identifier.values)
+    const row = await findFirstRow(identifier.condition, identifier.values)
     // Skips a row of another resident, because a rebuilt database may have reused the ID. If only the ID number differs,
     // it is the same resident, whose number was being corrected when the application ended.
     const canHaveSameOwner = !row?.owner || !owners.length || owners.includes(row.owner.toUpperCase())
-    if (row && (canHaveSameOwner || row.name === values[nameColumnOf(table)])) return row.key
+    if (row && (canHaveSameOwner || row.name === values[getNameColumn(table)])) return row.key
   }
   // Ignores deleted rows with another ID, because this record has replaced them.
   const candidateCondition = rowIds.length ? notDeletedCondition() : 'true'
   for (const identifier of others) {
-    const row = await findFirst(`${identifier.condition} AND ${candidateCondition}`, identifier.values)
+    const row = await findFirstRow(`${identifier.condition} AND ${candidateCondition}`, identifier.values)
     if (row) return row.key
   }
   return undefined
@@ -104,7 +109,7 @@ export async function findRow(
 
 /** Returns the recovered columns for which the condition is true in the stored row. */
 async function findColumnsWhere(
-  { sqlModel }: ReadOperations,
+  { sqlModel }: DatabaseReader,
   { table, values }: LostRow,
   rowId: number,
   condition: (column: string) => string,
@@ -112,7 +117,7 @@ async function findColumnsWhere(
   const filledColumns = Object.keys(values).filter((column) => !isBlank(values[column]))
   const flagColumns = filledColumns.map((column) => `${condition(column)} AS ${column}`)
   const [flags = {}] = await sqlModel(
-    `SELECT ${flagColumns.join()} FROM ${quote(table)} WHERE ${keyOf(table)} = ?`,
+    `SELECT ${flagColumns.join()} FROM ${quote(table)} WHERE ${getRowIdColumn(table)} = ?`,
     [rowId],
   )
   return filledColumns.filter((column) => flags[column])
@@ -123,7 +128,7 @@ async function findColumnsWhere(
  * next synchronisation.
  */
 export async function findDamagedForms(
-  operations: ReadOperations,
+  reader: DatabaseReader,
   lostRow: LostRow,
   rowId: number,
 ): Promise<string[]> {
@@ -131,7 +136,7 @@ export async function findDamagedForms(
   if (!entry) return []
   const unsentCondition = `${buildUnsentCondition(entry)} AND NOT ${buildRevertedRowCondition(entry)}`
   const damagedColumns = await findColumnsWhere(
-    operations,
+    reader,
     lostRow,
     rowId,
     (column) => `(${column} GLOB '[[{]*' AND NOT json_valid(${column}) AND ${unsentCondition})`,
@@ -140,7 +145,7 @@ export async function findDamagedForms(
 }
 
 /** Fills empty columns and replaces damaged forms. Overwrites no readable value. */
-export async function fillRow(tx: Tx, rowId: number, lostRow: LostRow): Promise<RecoveryOutcome> {
+export async function repairRow(tx: Tx, rowId: number, lostRow: LostRow): Promise<RecoveryOutcome> {
   const { table, values, missing } = lostRow
   const damagedForms = await findDamagedForms(tx, lostRow, rowId)
   const emptyColumns = await findColumnsWhere(tx, lostRow, rowId, (column) => `ifnull(${column}, '') = ''`)
@@ -172,7 +177,7 @@ export async function insertRow(tx: Tx, lostRow: LostRow): Promise<RecoveryOutco
   const { table, columns, missing } = lostRow
   if (!isRestorable(lostRow)) return { status: 'failed', reason: '日志中只有部分内容，缺少姓名、类型或日期' }
   const row: DataRecord = { ...lostRow.values, is_deleted: 0 }
-  const idColumn = keyOf(table)
+  const idColumn = getRowIdColumn(table)
   const [existingRow] = await tx.sqlModel(`SELECT 1 FROM ${quote(table)} WHERE ${idColumn} = ?`, [
     row[idColumn],
   ])

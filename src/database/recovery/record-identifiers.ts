@@ -10,9 +10,9 @@ const getTableEntry = (table: string): Partial<BusinessTable> =>
   findBusinessTable(table) ?? { duplicateKey: ['itemId'] }
 
 /** Returns the column with the ID number of the resident, or of the household's head. */
-export const ownerColumnOf = (table: string): string => getTableEntry(table).headKey ?? 'certNumId'
+export const getIdNumberColumn = (table: string): string => getTableEntry(table).headKey ?? 'certNumId'
 
-export const nameColumnOf = (table: string): string =>
+export const getNameColumn = (table: string): string =>
   getTableEntry(table).headKey ? 'headResidentName' : 'residentName'
 
 /** Returns the columns without which a row belongs to no resident, or appears in no list. */
@@ -27,20 +27,20 @@ interface RecordIdentifier {
 }
 
 /** Returns an empty list if the record lacks one of the values. */
-function buildIdentifier(
+function buildIdentifiers(
   record: DataRecord,
   columns: readonly string[] = [],
-  day?: string,
+  dayColumn?: string,
 ): RecordIdentifier[] {
-  const time = Number(day && record[day])
+  const time = Number(dayColumn && record[dayColumn])
   const hasAllValues =
-    columns.length > 0 && columns.every((column) => !isBlank(record[column])) && (!day || time > 0)
+    columns.length > 0 && columns.every((column) => !isBlank(record[column])) && (!dayColumn || time > 0)
   if (!hasAllValues) return []
   const conditions = columns.map((column) => `${column} ${IN_LIST}`)
   const values: unknown[] = columns.map((column) => getCaseVariants(record[column]))
-  if (day) {
+  if (dayColumn) {
     const date = dayjs(time)
-    conditions.push(`${day} BETWEEN ? AND ?`)
+    conditions.push(`${dayColumn} BETWEEN ? AND ?`)
     values.push(date.startOf('day').valueOf(), date.endOf('day').valueOf())
   }
   return [{ condition: conditions.join(' AND '), values }]
@@ -50,10 +50,10 @@ function buildIdentifier(
 export function getRecordIdentifiers(table: string, record: DataRecord) {
   const { duplicateKey, linkKey } = getTableEntry(table)
   return {
-    rowIds: ['appId', 'id'].flatMap((column) => buildIdentifier(record, [column])),
+    rowIds: ['appId', 'id'].flatMap((column) => buildIdentifiers(record, [column])),
     others: [
-      ...buildIdentifier(record, duplicateKey),
-      ...buildIdentifier(record, linkKey?.columns, linkKey?.day),
+      ...buildIdentifiers(record, duplicateKey),
+      ...buildIdentifiers(record, linkKey?.columns, linkKey?.day),
     ],
   }
 }

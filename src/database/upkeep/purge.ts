@@ -1,7 +1,7 @@
 /** Permanently deletes rows that were marked as deleted long ago. */
 import { getTrustedTime } from '@/config/host-settings'
 import { repeatUntilDone } from '../batches'
-import { type BusinessTable, tablesWith } from '../business-tables'
+import { type BusinessTable, getTablesWith } from '../business-tables'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
 
 const RETENTION_DAYS = 90
@@ -35,15 +35,15 @@ export async function purgeExpiredSoftDeletedRows({ table, key }: BusinessTable)
 
 let runningPurge: Promise<number> | undefined
 
-async function purgeAll(): Promise<number> {
+async function purgeAllTables(): Promise<number> {
   let purgedCount = 0
-  for (const entry of tablesWith('identity')) purgedCount += await purgeExpiredSoftDeletedRows(entry)
+  for (const entry of getTablesWith('identity')) purgedCount += await purgeExpiredSoftDeletedRows(entry)
   return purgedCount
 }
 
 /** Runs at the end of a synchronisation. A call during a running purge returns the result of that one. */
 export function runPostSyncSoftDeletePurge(): Promise<number> {
-  runningPurge ??= purgeAll().finally(() => {
+  runningPurge ??= purgeAllTables().finally(() => {
     runningPurge = undefined
   })
   return runningPurge

@@ -4,7 +4,7 @@ import {
   type BusinessTable,
   type BusinessTableName,
   buildNotEmptyCondition,
-  tablesWith,
+  getTablesWith,
 } from '../business-tables'
 import { editModel, sqlModel } from '../connection'
 import { notDeletedCondition } from '../soft-delete'
@@ -13,18 +13,18 @@ const BATCH_SIZE = 3
 const BATCH_PAUSE_MS = 280
 const SLOW_COUNT_MS = 1_000
 
-const RESTORABLE_TABLES = tablesWith('duplicateKey')
+const RESTORABLE_TABLES = getTablesWith('duplicateKey')
 
-interface TableLabel {
+interface LabeledTable {
   tableKey: BusinessTableName
   label: string
 }
 
-export interface RestorableCount extends TableLabel {
+export interface RestorableRowCount extends LabeledTable {
   count: number
 }
 
-export interface RestoreProgress extends TableLabel {
+export interface RestoreProgress extends LabeledTable {
   tableRestored: number
   tableTotal: number
   grandRestored: number
@@ -32,7 +32,7 @@ export interface RestoreProgress extends TableLabel {
   percent: number
 }
 
-const getTableLabel = ({ table, label }: BusinessTable): TableLabel => ({ tableKey: table, label })
+const toLabeledTable = ({ table, label }: BusinessTable): LabeledTable => ({ tableKey: table, label })
 
 /**
  * Returns SQL for a value in capitals, because an ID number may end in "x" or "X". Without a value, it is an empty text.
@@ -84,14 +84,14 @@ async function countMatchingRows({ table, label }: BusinessTable, rowsSql: strin
 
 /** Calls `onProgress` before each table is counted. `index` starts at 1. */
 export async function countRestorableDeletedRowsByTable(
-  onProgress?: (at: TableLabel & { index: number; total: number }) => void,
-): Promise<RestorableCount[]> {
-  const counts: RestorableCount[] = []
+  onProgress?: (at: LabeledTable & { index: number; total: number }) => void,
+): Promise<RestorableRowCount[]> {
+  const counts: RestorableRowCount[] = []
   for (const [index, entry] of RESTORABLE_TABLES.entries()) {
-    onProgress?.({ ...getTableLabel(entry), index: index + 1, total: RESTORABLE_TABLES.length })
+    onProgress?.({ ...toLabeledTable(entry), index: index + 1, total: RESTORABLE_TABLES.length })
     const startedAt = Date.now()
     counts.push({
-      ...getTableLabel(entry),
+      ...toLabeledTable(entry),
       count: await countMatchingRows(entry, buildRestorableRowsSql(entry)),
     })
     const costMs = Date.now() - startedAt
@@ -102,13 +102,13 @@ export async function countRestorableDeletedRowsByTable(
 
 /** Counts the restorable rows that would duplicate a record of the same resident and day. */
 export async function countRestoreIdentityConflictsByTable(): Promise<
-  (TableLabel & { conflictCount: number })[]
+  (LabeledTable & { conflictCount: number })[]
 > {
   const conflicts = []
-  for (const entry of tablesWith('duplicateKey', 'linkKey')) {
+  for (const entry of getTablesWith('duplicateKey', 'linkKey')) {
     const linkColumns = getLinkColumns(entry)
     const conflictsSql = `${buildRestorableRowsSql(entry)} AND ${buildNotEmptyCondition(linkColumns[0]!)} AND ${buildSameValuesCondition(entry.table, linkColumns)}`
-    conflicts.push({ ...getTableLabel(entry), conflictCount: await countMatchingRows(entry, conflictsSql) })
+    conflicts.push({ ...toLabeledTable(entry), conflictCount: await countMatchingRows(entry, conflictsSql) })
   }
   return conflicts
 }
@@ -138,15 +138,15 @@ export async function restoreDeletedRowsWithProgress(onProgress?: (at: RestorePr
   for (const entry of RESTORABLE_TABLES) restorableRows.push({ entry, ids: await readRestorableIds(entry) })
   const grandTotal = restorableRows.reduce((total, { ids }) => total + ids.length, 0)
   let grandRestored = 0
-  const tables: (TableLabel & { restored: number; total: number })[] = []
+  const tables: (LabeledTable & { restored: number; total: number })[] = []
   for (const { entry, ids } of restorableRows) {
-    const result = { ...getTableLabel(entry), restored: 0, total: ids.length }
+    const result = { ...toLabeledTable(entry), restored: 0, total: ids.length }
     for await (const batch of inBatches(ids, BATCH_SIZE, BATCH_PAUSE_MS)) {
       const restoredCount = await restoreRows(entry, batch)
       result.restored += restoredCount
       grandRestored += restoredCount
       onProgress?.({
-        ...getTableLabel(entry),
+        ...toLabeledTable(entry),
         tableRestored: result.restored,
         tableTotal: result.total,
         grandRestored,

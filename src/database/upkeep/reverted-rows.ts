@@ -1,5 +1,5 @@
 import { repeatUntilDone } from '../batches'
-import { type BusinessTable, type BusinessTableName, tablesWith } from '../business-tables'
+import { type BusinessTable, type BusinessTableName, getTablesWith } from '../business-tables'
 import { FORM_LOST_REASON, PICTURES_LOST_REASON } from '../recovery/lost-rows'
 import { notDeletedCondition } from '../soft-delete'
 import { buildRevertedRowCondition, REVERT_MARK_COLUMN } from '../unsent'
@@ -37,10 +37,10 @@ async function restoreRevertedRows(entry: BusinessTable): Promise<number> {
 export async function restoreWronglyRevertedRowsToUploaded(): Promise<
   Partial<Record<BusinessTableName, number>>
 > {
-  const byTable: Partial<Record<BusinessTableName, number>> = {}
-  for (const entry of tablesWith('hasRevertMark')) {
+  const restoredCountByTable: Partial<Record<BusinessTableName, number>> = {}
+  for (const entry of getTablesWith('hasRevertMark')) {
     const restoredCount = await restoreRevertedRows(entry)
-    if (restoredCount) byTable[entry.table] = restoredCount
+    if (restoredCount) restoredCountByTable[entry.table] = restoredCount
   }
-  return byTable
+  return restoredCountByTable
 }

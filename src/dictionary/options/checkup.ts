@@ -1,4 +1,4 @@
-import { createOptions, serverOnlyOptions } from './option'
+import { createOptions, placeholderOptions } from './option'
 
 /** Options for the health check-up of elderly residents, except the physical examination. */
 export const checkupOptions = {
@@ -91,7 +91,7 @@ export const checkupOptions = {
   shenjingList: createOptions('1 未发现', '2 其他'),
   otherDiseasesone: createOptions(),
   /** Health guidance. */
-  zhidaoList: serverOnlyOptions,
+  zhidaoList: placeholderOptions,
   /** Risk factors to be controlled. */
-  weixianList: serverOnlyOptions,
+  weixianList: placeholderOptions,
 }

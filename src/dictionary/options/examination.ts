@@ -1,4 +1,4 @@
-import { createOptions, serverOnlyOptions } from './option'
+import { createOptions, placeholderOptions } from './option'
 
 /** Options for the physical examination in the health check-up of elderly residents. */
 export const examinationOptions = {
@@ -19,21 +19,21 @@ export const examinationOptions = {
   /** Lymph nodes. */
   linbajieList: createOptions('1 未触及', '2 锁骨上', '3 腋窝', '4 其他'),
   /** Barrel chest. */
-  lungChst: serverOnlyOptions,
+  lungChst: placeholderOptions,
   /** Whether a finding is normal: breath sounds, the fundus of the eye, or an ECG. */
   yanliList: createOptions('1 正常', '2 异常'),
   /** Rales. */
   luoyinList: createOptions('1 无', '2 干罗音', '3 湿罗音', '4 其他'),
   /** Heart rhythm. */
   xinlvList: createOptions('1 齐', '2 不齐', '3 绝对不齐'),
-  heartMurmur: serverOnlyOptions,
-  abdominalTenderness: serverOnlyOptions,
-  abdominalMass: serverOnlyOptions,
-  abdominalHepatomegaly: serverOnlyOptions,
+  heartMurmur: placeholderOptions,
+  abdominalTenderness: placeholderOptions,
+  abdominalMass: placeholderOptions,
+  abdominalHepatomegaly: placeholderOptions,
   /** Enlarged spleen. */
-  abdominalSplen: serverOnlyOptions,
+  abdominalSplen: placeholderOptions,
   /** Shifting dullness. */
-  abdominalMbVoice: serverOnlyOptions,
+  abdominalMbVoice: placeholderOptions,
   /** Oedema of the legs. */
   xiazhiList: createOptions('1 无', '2 单侧', '3 双侧不对称', '4 双侧对称'),
   /** Pulse of the dorsal artery of the foot. */
@@ -43,7 +43,7 @@ export const examinationOptions = {
   /** Breasts. Unlike `gynMagland`, this list has built-in options. */
   ruxianList: createOptions('1 未见异常', '2 乳房切除', '3 异常泌乳', '4 乳腺包块', '5 其他'),
   /** Breasts. Has no options until the server's dictionary is downloaded. */
-  gynMagland: serverOnlyOptions,
+  gynMagland: placeholderOptions,
   /** Used for each gynaecological finding. */
   isYichang: createOptions('1 未见异常', '2 异常'),
   isOrNot1: createOptions('1 是', '2 否'),

@@ -1,4 +1,4 @@
-import { createOptions, serverOnlyOptions } from './option'
+import { createOptions, placeholderOptions } from './option'
 
 export const hypertensionOptions = {
   /** Symptoms of hypertension. */
@@ -21,5 +21,5 @@ export const hypertensionOptions = {
   sfSeedoctorList: createOptions('1 本院', '2 其他一级医院', '3 本区二、三级医院', '4 其他'),
   /** How much help the resident needs in daily life. */
   sfCareList: createOptions('1 完全自理', '2 部分自理', '3 完全不能自理'),
-  isOrNot: serverOnlyOptions,
+  isOrNot: placeholderOptions,
 }

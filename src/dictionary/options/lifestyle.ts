@@ -1,4 +1,4 @@
-import { createOptions, serverOnlyOptions } from './option'
+import { createOptions, placeholderOptions } from './option'
 
 /** Options for smoking, drinking, diet and exercise. */
 export const lifestyleOptions = {
@@ -26,7 +26,7 @@ export const lifestyleOptions = {
   /** Whether the resident has stopped drinking. */
   isNotDrink: createOptions('1 否', '2 是'),
   /** Whether the resident was drunk within the last year. */
-  drkInfoIsAbsYear: serverOnlyOptions,
+  drkInfoIsAbsYear: placeholderOptions,
   /** Kinds of alcohol. */
   wineTypeList: createOptions('1 白酒', '2 啤酒', '3 红酒', '4 黄酒', '5 其他'),
   /** Kinds of alcohol, in the special archive for hypertension. */

@@ -17,4 +17,4 @@ export function createOptions(...items: `${string} ${string}`[]): OptionItem[] {
 }
 
 /** A single blank option, shown until the server's options are downloaded. */
-export const serverOnlyOptions: OptionItem[] = [{ value: '', text: '' }]
+export const placeholderOptions: OptionItem[] = [{ value: '', text: '' }]

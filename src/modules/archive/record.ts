@@ -1,7 +1,7 @@
 /** Defines a blank archive, and converts the lists of an archive to form fields and back. */
 import { toRecords, toText } from '@/common/values'
 import { getDictionaryEntries } from '@/dictionary/dictionary-options'
-import { type HistoryEntry, hasDisease } from '@/records/archive'
+import { hasDisease, type MedicalHistoryEntry } from '@/records/archive'
 import { createEmptyTexts } from '@/records/blank'
 import type { StoredRecord } from '@/records/stored-record'
 
@@ -45,7 +45,7 @@ export const baseInfoData = {
   ...createEmptyTexts('toilet', 'poultryCorral'),
 }
 
-interface MedicalHistoryRow extends HistoryEntry {
+interface MedicalHistoryRow extends MedicalHistoryEntry {
   historyType?: string
   historyHave?: string | null
   descr?: string

@@ -3,8 +3,8 @@ import { dayToTime } from '@/common/dates'
 import { flatten, unflatten } from '@/common/flatten'
 import { generateLocalRowId } from '@/common/row-ids'
 import { isBlank, toRecords, toText } from '@/common/values'
-import { keyOf } from '@/database/business-tables'
-import { model, type RowValues, type TableRow } from '@/database/schema'
+import { getRowIdColumn } from '@/database/business-tables'
+import { databaseSchema, type RowValues, type TableRow } from '@/database/schema'
 import type { FormRecord } from '@/forms/types'
 import { parseExactJson } from '@/platform/exact-json'
 import { getDefaultDoctor } from '@/widgets/default-doctor'
@@ -18,7 +18,7 @@ export const DOCTOR_KEY = 'kvotcmAssesDocInfo'
 
 /** Columns that the form doesn't contain, because saves, uploads and deletions write them. */
 const MANAGED_COLUMNS = [
-  keyOf(table),
+  getRowIdColumn(table),
   'reason',
   'statusName',
   'examDateTamp',
@@ -28,7 +28,7 @@ const MANAGED_COLUMNS = [
   'healthineseMedicineResultList',
 ]
 
-const formColumns = Object.keys(model[table]).filter((column) => !MANAGED_COLUMNS.includes(column))
+const formColumns = Object.keys(databaseSchema[table]).filter((column) => !MANAGED_COLUMNS.includes(column))
 
 const blankResult = { bodyTypeResult: '', careInstruction: [], deficiencyOfMass: 0, desc1: '' }
 

@@ -4,7 +4,7 @@ import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { DetailQuery, DetailResolver, DetailTarget } from '@/navigation/detail-resolver'
 import { platform } from '@/platform'
-import { describeMembership, HOUSEHOLD_HEAD_CONDITION, parseHousehold } from '@/records/household'
+import { describeHouseholdMembership, HOUSEHOLD_HEAD_CONDITION, parseHousehold } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
 
 type HouseholdTableRow = TableRow<'familyFile'>
@@ -97,7 +97,8 @@ const familyRoute =
         `${HOUSEHOLD_HEAD_CONDITION} AND is_deleted = 1`,
         [resident.certNum],
       )
-      if (!deletedRows.length) return { error: (await describeMembership(resident.certNum)) ?? '暂无数据' }
+      if (!deletedRows.length)
+        return { error: (await describeHouseholdMembership(resident.certNum)) ?? '暂无数据' }
     } catch (error) {
       console.error('查询家庭档案失败', error)
       return { error: '暂无数据' }

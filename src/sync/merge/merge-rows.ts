@@ -7,7 +7,7 @@ import { deleteFulfilledDueVisits } from '@/database/due-visits'
 import { journal, logDataOp } from '@/database/journal'
 import type { Tx } from '@/database/operations'
 import { reserveRowIds } from '@/database/row-ids'
-import { model } from '@/database/schema'
+import { databaseSchema } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { updateRowsWithoutJournal } from '@/database/unjournaled'
 import { buildUnsentCondition } from '@/database/unsent'
@@ -31,7 +31,7 @@ async function upsertRows(tx: Tx, table: BusinessTableName, rows: readonly Local
   if (!rows[0]) return
   const columns = Object.keys(rows[0])
   const placeholders = `(${columns.map(() => '?').join()})`
-  const assignments = Object.keys(model[table]).flatMap((column) =>
+  const assignments = Object.keys(databaseSchema[table]).flatMap((column) =>
     column === 'id' ? [] : [`${column} = excluded.${column}`],
   )
   await tx.execSql(

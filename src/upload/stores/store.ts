@@ -1,5 +1,5 @@
 import { businessTables } from '@/database/business-tables'
-import { model } from '@/database/schema'
+import { databaseSchema } from '@/database/schema'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import type { RecordStore } from '../types'
 import { createExamStore } from './exam-lists'
@@ -12,7 +12,7 @@ export function getRecordStore(name: RecordKindName): RecordStore {
   if (storedAs) return createSpecialArchiveStore(storedAs)
   if (examsIn) return createExamStore(examsIn)
   if (!table) throw new Error(`${name} has no table`)
-  return 'data' in model[table]
+  return 'data' in databaseSchema[table]
     ? createFormTableStore(businessTables[table], type)
     : createPlainTableStore(businessTables[table])
 }

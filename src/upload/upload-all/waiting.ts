@@ -5,7 +5,7 @@ import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { readSpecialArchives, type SpecialArchiveKey } from '@/database/special-archives'
 import { buildDueVisitCondition } from '@/database/unsent'
-import { kindsWith, type RecordKind, recordKinds } from '@/records/kinds'
+import { getKindNamesWith, type RecordKind, recordKinds } from '@/records/kinds'
 import { readFailedUploads } from '../failures'
 import type { UploadKindName } from '../kinds'
 import { findOutdatedRows } from '../prepare'
@@ -14,7 +14,7 @@ import { getRecordStore } from '../stores/store'
 import type { RowId, UploadRow } from '../types'
 
 /** In the order in which the popup lists them. */
-export const UPLOAD_ALL_KINDS = kindsWith('amongAll').map((kind) => {
+export const UPLOAD_ALL_KINDS = getKindNamesWith('amongAll').map((kind) => {
   const { name: choice, amongAll }: RecordKind = recordKinds[kind]
   return { kind, choice, title: choice, ...amongAll! }
 })
@@ -88,7 +88,7 @@ export async function countWaitingElsewhere(
   offeredRows: Partial<WaitingRows>,
 ): Promise<{ name: string; count: number }[]> {
   const unreadFailures = await readFailedUploads()
-  const countsByKind = kindsWith('upload').map(async (name) => {
+  const countsByKind = getKindNamesWith('upload').map(async (name) => {
     const kind: RecordKind = recordKinds[name]
     const offeredRowsOfKind = offeredRows[name as UploadAllKind]
     const isFullyOffered = offeredRowsOfKind !== undefined && !kind.storedAs

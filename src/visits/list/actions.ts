@@ -5,7 +5,7 @@ import { $toast } from '@/common/toast'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { $goLevel2 } from '@/navigation/shortcuts'
-import { describeMembership, HOUSEHOLD_HEAD_CONDITION } from '@/records/household'
+import { describeHouseholdMembership, HOUSEHOLD_HEAD_CONDITION } from '@/records/household'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import { parseRecord } from '@/records/stored-record'
 import { askForOtherKind } from '../choose-other-kind'
@@ -41,6 +41,6 @@ export async function handleGoFamily({ certNumId }: Pick<VisitRow, 'certNumId'>)
   const condition = `${HOUSEHOLD_HEAD_CONDITION} AND ${notDeletedCondition()}`
   const findHousehold = () => findModel<{ id: number }>('familyFile', condition, [certNumId])
   const [household] = await withLoadingMask('加载中...', findHousehold)
-  if (!household) return $toast((await describeMembership(certNumId)) ?? '该居民没有家医签约')
+  if (!household) return $toast((await describeHouseholdMembership(certNumId)) ?? '该居民没有家医签约')
   await $goLevel2(HOUSEHOLD_PAGE, certNumId ?? '', 'navigateTo', { type: 'edit', id: household.id, index: 2 })
 }

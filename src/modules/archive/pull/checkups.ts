@@ -4,7 +4,7 @@ import { fetchBodyCheck } from '@/api/endpoints'
 import { isSameIdNumber } from '@/common/id-card'
 import { toRecords, toText } from '@/common/values'
 import { getLoginInfo } from '@/config/cache'
-import { type Archive, type HistoryEntry, hasDisease } from '@/records/archive'
+import { type Archive, hasDisease, type MedicalHistoryEntry } from '@/records/archive'
 import { withLocalKeys } from '@/records/server-keys'
 import { parseRecord, type StoredRecord } from '@/records/stored-record'
 
@@ -56,4 +56,4 @@ export async function fetchCheckups({ from, to, ip }: CheckupQuery): Promise<Fet
 }
 
 export const suffersFrom = ({ basicInfoVO }: PulledCheckup, code: string): boolean =>
-  hasDisease(toRecords<HistoryEntry>(basicInfoVO.basicInfoHistoryList), code)
+  hasDisease(toRecords<MedicalHistoryEntry>(basicInfoVO.basicInfoHistoryList), code)
