@@ -21,19 +21,19 @@ export function splitFamilySigningServiceNumbers(value: unknown): string[] {
   return [...new Set(parts.map((part) => String(part ?? '').trim()).filter(Boolean))]
 }
 
-const getPackages = (): ServicePackages[] => getServiceData().ccspList ?? []
+const getServicePackages = (): ServicePackages[] => getServiceData().ccspList ?? []
 
 const getPackageItems = ({ hdoctorSerItemList = [] }: ServicePackages): ServiceItem[] =>
   hdoctorSerItemList.map(({ serNo, servItemName }) => ({ serNo: String(serNo ?? ''), servItemName }))
 
-const omitDuplicates = (items: readonly ServiceItem[]): ServiceItem[] => {
-  const getNumber = ({ serNo }: ServiceItem) => serNo
-  return uniqueBy(items.filter(getNumber), getNumber)
+const omitDuplicateServices = (items: readonly ServiceItem[]): ServiceItem[] => {
+  const getServiceNumber = ({ serNo }: ServiceItem) => serNo
+  return uniqueBy(items.filter(getServiceNumber), getServiceNumber)
 }
 
 /** A package for everybody belongs to the general class only, whatever other classes it lists. */
-const getItemsForClass = (code: string): ServiceItem[] =>
-  getPackages().flatMap((one) => {
+const getServicesForClass = (code: string): ServiceItem[] =>
+  getServicePackages().flatMap((one) => {
     const codes = splitFamilySigningServiceNumbers(one.popClass)
     return (codes.includes(GENERAL_CLASS_CODE) ? code === GENERAL_CLASS_CODE : codes.includes(code))
       ? getPackageItems(one)
@@ -42,13 +42,13 @@ const getItemsForClass = (code: string): ServiceItem[] =>
 
 /** Returns a list of classes for each package that contains the service. */
 const getPackageClassesForService = (number: string): string[][] =>
-  getPackages()
+  getServicePackages()
     .filter((one) => getPackageItems(one).some(({ serNo }) => serNo === number))
     .map((one) => splitFamilySigningServiceNumbers(one.popClass))
 
 export const getServiceNames = (): ReadonlyMap<string, string> =>
   new Map(
-    getPackages().flatMap((one) =>
+    getServicePackages().flatMap((one) =>
       getPackageItems(one).map(({ serNo, servItemName }) => [serNo, servItemName]),
     ),
   )
@@ -87,8 +87,10 @@ export function resolveFamilySigningMemberPopClassAfterServiceConfirm(
     (code) => code !== GENERAL_CLASS_CODE,
   )
   const addedCodes = numbers.map(getPackageClassesForService).flatMap(([first = [], ...others]) => {
-    const isAlreadyIncluded = [first, ...others].flat().some((code) => classes.includes(code))
-    return isAlreadyIncluded ? [] : first.filter((code) => others.every((codes) => codes.includes(code)))
+    const isServiceAlreadyIncluded = [first, ...others].flat().some((code) => classes.includes(code))
+    return isServiceAlreadyIncluded
+      ? []
+      : first.filter((code) => others.every((codes) => codes.includes(code)))
   })
   return mergeClasses(currentClasses, addedCodes)
 }
@@ -103,11 +105,11 @@ export function sanitizeFamilySigningSelectedServiceNumbers(selection: unknown):
 /** Returns the services of the general class first, then those of the resident's other classes. */
 export const getOfferedServiceItems = (classes: unknown): ServiceItem[] => {
   const codes = splitFamilySigningServiceNumbers(classes).filter((code) => code !== GENERAL_CLASS_CODE)
-  return classes ? omitDuplicates([GENERAL_CLASS_CODE, ...codes].flatMap(getItemsForClass)) : []
+  return classes ? omitDuplicateServices([GENERAL_CLASS_CODE, ...codes].flatMap(getServicesForClass)) : []
 }
 
 export const groupServicesByPackage = (): ServiceGroup[] =>
-  getPackages()
+  getServicePackages()
     .map((one) => ({
       name: partten.spopClassMap[one.popClass] || one.popClassName || '服务包',
       items: getPackageItems(one),
@@ -116,13 +118,13 @@ export const groupServicesByPackage = (): ServiceGroup[] =>
 
 /** Returns one group for everybody and one for each class, or no group if the resident has no class. */
 export function groupServicesByClass(classes: unknown, selectedNumbers: readonly string[]): ServiceGroup[] {
-  const classesOfSelectedItems = selectedNumbers.flatMap(getPackageClassesForService).flat()
-  const codes = [...new Set([...splitFamilySigningServiceNumbers(classes), ...classesOfSelectedItems])]
+  const classesOfSelectedServices = selectedNumbers.flatMap(getPackageClassesForService).flat()
+  const codes = [...new Set([...splitFamilySigningServiceNumbers(classes), ...classesOfSelectedServices])]
   if (!codes.length) return []
   return [GENERAL_CLASS_CODE, ...codes.filter((code) => code !== GENERAL_CLASS_CODE)]
     .map((code) => ({
       name: partten.spopClassMap[code] || (code === GENERAL_CLASS_CODE ? '通用服务包' : '未知人群服务包'),
-      items: omitDuplicates(getItemsForClass(code)),
+      items: omitDuplicateServices(getServicesForClass(code)),
     }))
     .filter(({ items }) => items.length)
 }

@@ -63,8 +63,8 @@ async function uploadBatch(
   const results = omitDuplicateResults(normalizedResults, items.length)
   if (!results.every(isInconclusive)) return results
   const { noResults } = { ...defaultUploadMessages, ...kind.words }
-  const resultReason = results.map(extractUploadFailMsg).find(Boolean)
-  return { ...failure, message: failure.message || resultReason || msg || noResults }
+  const reasonInResults = results.map(extractUploadFailMsg).find(Boolean)
+  return { ...failure, message: failure.message || reasonInResults || msg || noResults }
 }
 
 /**
@@ -125,8 +125,8 @@ export async function sendRecords(
   for (const batch of splitIntoBatches(records.map(createRequestItem), ({ item }) => item)) {
     const sentRecords = batch.map((one) => one.sent)
     const restoreAttempts = await saveAttempts(name, kind, sentRecords)
-    const items = batch.map(({ item }) => item)
-    const resultsOrFailure = await uploadBatch(kind, items, options)
+    const requestItems = batch.map(({ item }) => item)
+    const resultsOrFailure = await uploadBatch(kind, requestItems, options)
     if (!Array.isArray(resultsOrFailure)) {
       if (!mayHaveReachedServer(resultsOrFailure.why)) await restoreAttempts()
       return { ...transfer, failure: resultsOrFailure }

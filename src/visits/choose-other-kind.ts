@@ -7,7 +7,7 @@ import { getKindNamesWith, recordKinds } from '@/records/kinds'
 import { getVisitRecordKind, type VisitKindName } from './kind'
 
 /** Returns the kinds into which a visit of this kind can be converted: the routine visits for other diseases. */
-export const getOtherVisitKinds = (name: VisitKindName) =>
+export const getConversionKinds = (name: VisitKindName) =>
   getKindNamesWith('table', 'disease', 'way')
     .map((kindName) => recordKinds[kindName])
     .filter(({ page, disease }) => findPage(page) && disease !== getVisitRecordKind(name).disease)
@@ -16,18 +16,18 @@ export const getOtherVisitKinds = (name: VisitKindName) =>
  * Asks into which kind a visit is to be converted, among the diseases that the resident has. Shows `noKindMessage` if
  * there is none.
  */
-export async function askForOtherKind(
+export async function askForConversionKind(
   name: VisitKindName,
   certNumId: string,
   noKindMessage: string,
-): Promise<ReturnType<typeof getOtherVisitKinds>[number] | undefined> {
+): Promise<ReturnType<typeof getConversionKinds>[number] | undefined> {
   const archiveRow = await withLoadingMask('加载中...', () => findArchive(certNumId))
   if (!archiveRow) return void $toast('查找不到该居民信息')
   const { archive } = archiveRow
   if (!archive) return void $toast('数据解析失败')
-  const convertibleKinds = getOtherVisitKinds(name).filter(({ disease }) =>
+  const conversionKinds = getConversionKinds(name).filter(({ disease }) =>
     hasDisease(archive.basicInfoHistoryList, disease.code),
   )
-  if (!convertibleKinds.length) return void $toast(noKindMessage)
-  return convertibleKinds[await platform.feedback.choose(convertibleKinds.map((kind) => kind.name))]
+  if (!conversionKinds.length) return void $toast(noKindMessage)
+  return conversionKinds[await platform.feedback.choose(conversionKinds.map((kind) => kind.name))]
 }

@@ -7,7 +7,7 @@ import type { FormRecord } from '@/forms/types'
 import { copyMedicationRows } from './form/copy-list-rows'
 import { findDoctorName } from './history-import/mapping'
 
-const SHARED_KEYS: readonly KeyMapping[] = [
+const SHARED_KEY_MAPPINGS: readonly KeyMapping[] = [
   'residentName',
   'certNumId',
   'followupDate',
@@ -52,32 +52,32 @@ const KEY_PAIRS: readonly (readonly [hypertension: string, others: string])[] = 
 ]
 
 /** Used for codes that the option lists can't translate. */
-const REACTION_CODES_TO_HYPERTENSION: Record<string, string> = { 2: 'y', 1: 'n' }
-const REACTION_CODES_FROM_HYPERTENSION: Record<string, string> = { y: '2', n: '1', 1: '2', 2: '1' }
+const REACTION_CODES_IN_HYPERTENSION_VISITS: Record<string, string> = { 2: 'y', 1: 'n' }
+const REACTION_CODES_IN_OTHER_VISITS: Record<string, string> = { y: '2', n: '1', 1: '2', 2: '1' }
 
-const toHypertensionReactionCode: ValueConverter = (code) =>
+const toHypertensionVisitReactionCode: ValueConverter = (code) =>
   translateCodes(code, partten.sfBBadList, partten.sfBadList) ||
-  (REACTION_CODES_TO_HYPERTENSION[String(code)] ?? code)
+  (REACTION_CODES_IN_HYPERTENSION_VISITS[String(code)] ?? code)
 
-const fromHypertensionReactionCode: ValueConverter = (code) =>
+const toOtherVisitReactionCode: ValueConverter = (code) =>
   translateCodes(code, partten.sfBadList, partten.sfBBadList) ||
-  (REACTION_CODES_FROM_HYPERTENSION[String(code)] ?? code)
+  (REACTION_CODES_IN_OTHER_VISITS[String(code)] ?? code)
 
 /** Copies the description together with the code, even if it is empty. */
 const copyReactionText: ValueConverter = (_, { advDrugReacDescr }) => advDrugReacDescr
 
-const TO_HYPERTENSION_MAPPINGS: readonly KeyMapping[] = [
-  ...SHARED_KEYS,
+const TO_HYPERTENSION_VISIT_MAPPINGS: readonly KeyMapping[] = [
+  ...SHARED_KEY_MAPPINGS,
   ...REFERRAL_MAPPINGS,
   ...KEY_PAIRS.map(([hypertension, others]): KeyMapping => [others, hypertension]),
-  ['adverseReactions', 'advDrugReac', toHypertensionReactionCode],
+  ['adverseReactions', 'advDrugReac', toHypertensionVisitReactionCode],
   ['adverseReactions', 'advDrugReacDescr', copyReactionText],
 ]
 
-const FROM_HYPERTENSION_MAPPINGS: readonly KeyMapping[] = [
-  ...SHARED_KEYS,
+const FROM_HYPERTENSION_VISIT_MAPPINGS: readonly KeyMapping[] = [
+  ...SHARED_KEY_MAPPINGS,
   ...KEY_PAIRS,
-  ['advDrugReac', 'adverseReactions', fromHypertensionReactionCode],
+  ['advDrugReac', 'adverseReactions', toOtherVisitReactionCode],
 ]
 
 interface ConversionSettings {
@@ -101,13 +101,13 @@ const DIABETES_DRUG_LIST_KEY = 'diabatesFollowUpCurdrugstatList'
 const COPD_DRUG_LIST_KEY = 'copdFollowUpCurdrugstatList'
 
 export const DmToHbp = createConverter(
-  TO_HYPERTENSION_MAPPINGS,
+  TO_HYPERTENSION_VISIT_MAPPINGS,
   DIABETES_DRUG_LIST_KEY,
   HYPERTENSION_DRUG_LIST_KEY,
 )
 export const HbpToDm = createConverter(
   [
-    ...FROM_HYPERTENSION_MAPPINGS,
+    ...FROM_HYPERTENSION_VISIT_MAPPINGS,
     ...REFERRAL_MAPPINGS,
     ['advDrugReac', 'advDrugReacDescr', copyReactionText],
   ],
@@ -115,7 +115,7 @@ export const HbpToDm = createConverter(
   DIABETES_DRUG_LIST_KEY,
 )
 export const HbpToCopd = createConverter(
-  FROM_HYPERTENSION_MAPPINGS,
+  FROM_HYPERTENSION_VISIT_MAPPINGS,
   HYPERTENSION_DRUG_LIST_KEY,
   COPD_DRUG_LIST_KEY,
 )
@@ -124,10 +124,10 @@ export const HbpToCopd = createConverter(
  * Creates a converter between diabetes and COPD. Going via hypertension drops the values of fields that only one of them
  * has.
  */
-const convertViaHypertension =
+const createConverterViaHypertension =
   (convertFromHypertension: typeof HbpToDm) =>
   (record: FormRecord, settings: ConversionSettings): FormRecord =>
     convertFromHypertension(DmToHbp(record, settings), settings)
 
-export const CopdToDm = convertViaHypertension(HbpToDm)
-export const DmToCopd = convertViaHypertension(HbpToCopd)
+export const CopdToDm = createConverterViaHypertension(HbpToDm)
+export const DmToCopd = createConverterViaHypertension(HbpToCopd)

@@ -20,9 +20,9 @@ import { toVisitColumns } from './stored-visits'
 type TableAndType = Pick<VisitRecordKind, 'table' | 'type'>
 
 /** Keys that identify a visit, its version and its inputter on the server. */
-export const SERVER_KEYS = ['id', 'visitId', 'examNum', 'versionNo', 'inputter', 'inputterId']
+export const SERVER_IDENTITY_KEYS = ['id', 'visitId', 'examNum', 'versionNo', 'inputter', 'inputterId']
 
-export const RESTORED_COLUMNS = { is_deleted: 0, delete_time: null, log_data: '' }
+export const NOT_DELETED_VALUES = { is_deleted: 0, delete_time: null, log_data: '' }
 
 /**
  * Finds a visit that was deleted for this day, and that the server may still have. Skips it if another row has the same
@@ -58,11 +58,18 @@ export async function saveGeneratedVisit(
     return
   }
   const deletedRecord = parseRecord(deletedVisit.data) ?? {}
-  const serverEntries = SERVER_KEYS.map((key) => [key, deletedRecord[key] ?? record[key] ?? ''])
-  const visit = addRemovedDrugIds(drugs, { ...record, ...Object.fromEntries(serverEntries) }, deletedRecord)
+  const serverIdentityEntries = SERVER_IDENTITY_KEYS.map((key) => [
+    key,
+    deletedRecord[key] ?? record[key] ?? '',
+  ])
+  const visit = addRemovedDrugIds(
+    drugs,
+    { ...record, ...Object.fromEntries(serverIdentityEntries) },
+    deletedRecord,
+  )
   await tx.editRow('followUp', Number(deletedVisit.id), {
     ...row,
-    ...RESTORED_COLUMNS,
+    ...NOT_DELETED_VALUES,
     data: JSON.stringify(visit),
   })
 }

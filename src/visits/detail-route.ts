@@ -17,12 +17,12 @@ export const visitRoute: KindDetailResolver = async (
 ) => {
   const { queryError, noProfile } = ERROR_MESSAGES[disease ? 'chronic' : 'general']
   try {
-    const [latest] = await sqlModel<{ id: number }>(
+    const [latestVisit] = await sqlModel<{ id: number }>(
       `SELECT id FROM ${table} WHERE ${buildResidentCondition()} AND ${buildTypeCondition(type)} AND ${notDeletedCondition()}
        ORDER BY followupDate DESC LIMIT 1`,
       [certNum],
     )
-    if (latest) return { url: page, params: { mode: 'info', type: 'edit', id: latest.id } }
+    if (latestVisit) return { url: page, params: { mode: 'info', type: 'edit', id: latestVisit.id } }
   } catch (error) {
     console.error(queryError, error)
     return { error: queryError }

@@ -14,7 +14,7 @@ import type { ImportMapping } from './history-import/mapping'
 import { loadImportMapping } from './import-mappings'
 
 /** Kinds whose measured values are copied. Other visits provide only the resident's name and ID number. */
-const SOURCE_KINDS = ['hypertension', 'diabetes'] as const
+const SOURCE_VISIT_KINDS = ['hypertension', 'diabetes'] as const
 
 const isUnanswered = (value: unknown): boolean =>
   Array.isArray(value)
@@ -57,7 +57,7 @@ export async function openRecordFromListRow(
 ): Promise<OpenedRecord> {
   const { type, data: row = {} } = navigationState.navData ?? {}
   const visit = (type === 'suifang' && parseRecord(row.data)) || {}
-  const sourceKind = SOURCE_KINDS.find(
+  const sourceKind = SOURCE_VISIT_KINDS.find(
     (name) => type === 'suifang' && recordKinds[name].type === Number(row.type),
   )
   const convertedValues =

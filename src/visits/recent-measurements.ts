@@ -6,7 +6,7 @@ import type { Form, FormRecord } from '@/forms/types'
 import { platform } from '@/platform'
 
 const STORAGE_KEY = 'lastFollowupSigns'
-const MAX_AGE_MS = 30 * 60_000
+const MAX_MEASUREMENT_AGE_MS = 30 * 60_000
 
 export function saveBodyMeasurements({ record, origins }: Pick<Form, 'record' | 'origins'>): void {
   const { certNumId, height = '', weight = '', bodyMassIndex = '' } = record
@@ -20,7 +20,8 @@ export function readRecentBodyMeasurements(
   certNumId: string,
 ): { record: FormRecord; day: string } | undefined {
   const measurements = platform.storage.get(STORAGE_KEY)
-  const isFresh = isRecord(measurements) && timeSince(Number(measurements.time ?? 0)) <= MAX_AGE_MS
+  const isFresh =
+    isRecord(measurements) && timeSince(Number(measurements.time ?? 0)) <= MAX_MEASUREMENT_AGE_MS
   if (!isFresh || !isSameIdNumber(certNumId, measurements.certNumId)) return undefined
   return { record: measurements, day: toText(measurements.day) || today() }
 }

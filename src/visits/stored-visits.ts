@@ -30,7 +30,7 @@ const NOT_DELETED_CONDITION = notDeletedCondition()
 const buildVisitsOfResidentSql = ({ type }: TableAndType) =>
   `${buildResidentCondition()} AND ${buildTypeCondition(type)} AND ${NOT_DELETED_CONDITION} ORDER BY followupDate DESC`
 
-export async function findVisitsOf(kind: TableAndType, certNumId: string): Promise<StoredVisit[]> {
+export async function findVisitsOfResident(kind: TableAndType, certNumId: string): Promise<StoredVisit[]> {
   return findModel<StoredVisit>(kind.table, buildVisitsOfResidentSql(kind), [certNumId])
 }
 

@@ -17,12 +17,12 @@ import { withUndo } from '@/forms/undo'
 import { createEmptyTexts } from '@/records/blank'
 import { blankCopdVisit } from '@/records/copd'
 import {
-  adherenceField,
-  createCaseFields,
+  createCaseAndSymptomFields,
+  dateAndOutcomeFields,
   dietaryCard,
+  medicationAdherenceField,
   nextVisitFields,
-  riskField,
-  visitFields,
+  riskLevelField,
 } from '@/visits/form/common-fields'
 import { createFindingDateHandler } from '@/visits/form/dates'
 import { residentFields } from '@/visits/form/resident-fields'
@@ -178,8 +178,8 @@ export const copdForm: FormDefinition<VisitKey> = {
       title: '基本信息',
       fields: [
         ...residentFields,
-        ...visitFields,
-        ...createCaseFields({
+        ...dateAndOutcomeFields,
+        ...createCaseAndSymptomFields({
           change: 'copdchange',
           type: 'copdType',
           symptoms: 'copdSymptoms',
@@ -302,7 +302,7 @@ export const copdForm: FormDefinition<VisitKey> = {
     {
       title: '用药情况',
       fields: [
-        adherenceField,
+        medicationAdherenceField,
         ...createMultipleChoiceFields(
           '呼吸疾病用药不良反应',
           ['hxyyblfy', 'hxyyblfy_other'],
@@ -358,7 +358,7 @@ export const copdForm: FormDefinition<VisitKey> = {
           options: 'sfTTypeList',
           marked: true,
         },
-        riskField,
+        riskLevelField,
       ],
     },
     {

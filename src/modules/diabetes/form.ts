@@ -7,15 +7,15 @@ import { combineHandlers, withUndo } from '@/forms/undo'
 import { blankDiabetesVisit } from '@/records/diabetes'
 import { classifyByGlucose, updateVisitClass } from '@/visits/form/classes'
 import {
-  createBodyFields,
-  createCaseFields,
-  createClassFields,
+  createBodyMeasurementFields,
+  createCaseAndSymptomFields,
   createHabitFields,
+  createVisitClassFields,
+  dateAndOutcomeFields,
   dietaryCard,
   nextVisitFields,
   referralCard,
   treatmentFields,
-  visitFields,
 } from '@/visits/form/common-fields'
 import { createMeasurementDateHandler } from '@/visits/form/dates'
 import { residentFields } from '@/visits/form/resident-fields'
@@ -92,8 +92,8 @@ export const diabetesForm: FormDefinition<VisitKey> = {
       title: '基本信息',
       fields: [
         ...residentFields,
-        ...visitFields,
-        ...createCaseFields({
+        ...dateAndOutcomeFields,
+        ...createCaseAndSymptomFields({
           change: 'diabeteschange',
           type: 'diabatesType',
           symptoms: 'diabatesSymptoms',
@@ -106,7 +106,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
       nature: 'measured',
       fields: [
         createBloodPressureField(['bloodPressure', 'bloodPressureTwo'], { marked: true }),
-        ...createBodyFields(
+        ...createBodyMeasurementFields(
           ['currentWeight', 'targtWeight'],
           ['currentBodMasIndx', 'targtBodMasIndx'],
           setBodyMassIndex,
@@ -236,7 +236,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
       ],
     },
     dietaryCard,
-    { title: '此次随访分类', fields: createClassFields(classifyByGlucose) },
+    { title: '此次随访分类', fields: createVisitClassFields(classifyByGlucose) },
     referralCard,
     {
       title: '下次随访日期',

@@ -9,14 +9,14 @@ import { clearFieldsWhile, withUndo } from '@/forms/undo'
 import type { blankHypertensionVisit } from '@/records/hypertension'
 import { classifyByPressure, isElderly, updateVisitClass } from '@/visits/form/classes'
 import {
-  createBodyFields,
-  createClassFields,
+  createBodyMeasurementFields,
   createHabitFields,
+  createVisitClassFields,
+  dateAndOutcomeFields,
   dietaryCard,
   nextVisitFields,
   referralCard,
   treatmentFields,
-  visitFields,
 } from '@/visits/form/common-fields'
 import { createFindingDateHandler } from '@/visits/form/dates'
 import { residentFields } from '@/visits/form/resident-fields'
@@ -69,7 +69,7 @@ export const hypertensionForm: FormDefinition<VisitKey> = {
       title: '基本信息',
       fields: [
         ...residentFields,
-        ...visitFields,
+        ...dateAndOutcomeFields,
         {
           kind: 'choices',
           label: '症状',
@@ -105,7 +105,11 @@ export const hypertensionForm: FormDefinition<VisitKey> = {
           placeholder: '当前心率',
           marked: true,
         },
-        ...createBodyFields(['weight', 'targetWeight'], ['bodyMassIndex', 'targetBmi'], setBodyMassIndex),
+        ...createBodyMeasurementFields(
+          ['weight', 'targetWeight'],
+          ['bodyMassIndex', 'targetBmi'],
+          setBodyMassIndex,
+        ),
         {
           kind: 'text',
           label: '其他检查',
@@ -179,7 +183,7 @@ export const hypertensionForm: FormDefinition<VisitKey> = {
     {
       title: '此次随访分类',
       fields: [
-        ...createClassFields(classifyByPressure),
+        ...createVisitClassFields(classifyByPressure),
         { kind: 'text', label: '修改原因', key: 'updateReason' },
       ],
     },

@@ -27,7 +27,7 @@ import { createKindProgress } from '@/sync/progress'
 import { createRandom } from '../../../sample/data/random'
 import type { UploadKindName } from '../kinds'
 import { uploadRecords } from '../upload'
-import { createServer, type ServedKind } from './server'
+import { createServer, type ServerRecordFormat } from './server'
 
 /** `SEEDS=500 npx vitest run src/upload/random` runs more simulations, and `FIRST_SEED` selects the first one. */
 const SEED_COUNT = Number(process.env.SEEDS ?? 5)
@@ -38,7 +38,7 @@ const RESIDENT_ID_NUMBERS = ['330106195203080016', '33010619610914002X', '330106
 /** The last key holds a picture. */
 const EDITED_KEYS = ['remark', 'phone', 'weight', 'photo']
 
-interface SimulatedKind extends ServedKind {
+interface SimulatedKind extends ServerRecordFormat {
   name: UploadKindName
   /** The key that identifies the resident. */
   residentKey: 'certNumId' | 'headCertNum'

@@ -8,7 +8,7 @@ import type { StoredRecord } from '@/records/stored-record'
 import { createServerId, type SeededRandom } from '../../../sample/data/random'
 
 /** How the server receives and returns records of one kind. */
-export interface ServedKind {
+export interface ServerRecordFormat {
   /** The request's key for the list of records. */
   list: string
   /** The key of the list in a downloaded page. If left out, the page itself is the list. */
@@ -25,19 +25,19 @@ const IDENTITY_KEYS = ['id', 'certNumId', 'headCertNum', 'houseNum', 'followupDa
 
 const cloneJson = <Value>(value: Value) => parseExactJson(JSON.stringify(value)) as Value
 
-export function createServer(seed: string, kind: ServedKind, { happens, pick }: SeededRandom) {
+export function createServer(seed: string, kind: ServerRecordFormat, { happens, pick }: SeededRandom) {
   const { list: listKey, page: pageListKey, latest: latestRecordKey, knownBy: identifyingKey } = kind
   const records = new Map<string, StoredRecord>()
-  let uniqueNumber = 0
+  let lastUniqueNumber = 0
 
   function storeRecord(sentRecord: StoredRecord, replacedRecord?: StoredRecord): StoredRecord {
     const { itemId, uploadStatus, reason, createDate, familyMembers, ...form } = sentRecord
     // A record that the server has lost gets its former identifier again.
     const formerId = [replacedRecord?.id, itemId, form.id].find((id) => /^\d{19}$/.test(String(id)))
-    const id = String(formerId ?? createServerId(`${seed} ${++uniqueNumber}`))
+    const id = String(formerId ?? createServerId(`${seed} ${++lastUniqueNumber}`))
     const contracts = toRecords(form.contractFormList).map((one) => ({
       ...one,
-      no: one.no || `JT${++uniqueNumber}`,
+      no: one.no || `JT${++lastUniqueNumber}`,
     }))
     const record = {
       ...form,
@@ -60,7 +60,7 @@ export function createServer(seed: string, kind: ServedKind, { happens, pick }: 
     )
 
   /** The server returns no photos, and ID numbers in lower case. */
-  const toVisibleRecord = ({ photo, ...record }: StoredRecord): StoredRecord =>
+  const toReturnedRecord = ({ photo, ...record }: StoredRecord): StoredRecord =>
     cloneJson({
       ...record,
       ...(record.certNumId ? { certNumId: String(record.certNumId).toLowerCase() } : {}),
@@ -69,7 +69,7 @@ export function createServer(seed: string, kind: ServedKind, { happens, pick }: 
   /** A result always identifies its record. All other values may be missing or empty. */
   const toResultRecord = (record: StoredRecord): StoredRecord =>
     Object.fromEntries(
-      Object.entries(toVisibleRecord(record)).flatMap(([name, value]) => {
+      Object.entries(toReturnedRecord(record)).flatMap(([name, value]) => {
         if (IDENTITY_KEYS.includes(name) || happens(0.8)) return [[name, value]]
         return pick([[], [[name, null]], [[name, Array.isArray(value) ? [] : '']]])
       }),
@@ -78,7 +78,7 @@ export function createServer(seed: string, kind: ServedKind, { happens, pick }: 
   const server = {
     records,
     storeRecord,
-    getVisibleRecords: () => [...records.values()].map(toVisibleRecord),
+    getVisibleRecords: () => [...records.values()].map(toReturnedRecord),
     network: 'works' as NetworkState,
     /** Called with each uploaded record and the one that it replaces. */
     onReceive: (_form: StoredRecord, _replacedRecord?: StoredRecord): void => {},

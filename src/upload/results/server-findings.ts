@@ -79,8 +79,8 @@ async function fetchLatestRecords(certNumId: unknown): Promise<GetLatestRecord |
     // Other failures come from a busy server or a proxy, and say nothing about the resident.
     if (reason !== 'refused') throw new Error(message)
   }
-  const options = { silent: true, tell: onFailure, timeout: REPLY_TIMEOUT_MS }
-  const reply = await pullSuifangData({ certNumIds: [certNumId] }, options)
+  const requestOptions = { silent: true, tell: onFailure, timeout: REPLY_TIMEOUT_MS }
+  const reply = await pullSuifangData({ certNumIds: [certNumId] }, requestOptions)
   if (reply === undefined) return undefined
   const bodies = toRecords(reply).map(({ body }) => (isRecord(body) ? body : {}))
   // A reply about another resident says nothing about this one.
@@ -192,8 +192,8 @@ export async function compareWithServer(
   let isServerReachable = true
   async function checkRow(doubt: DoubtfulRow): Promise<ServerComparison> {
     const { why, row } = doubt
-    // Without `latestRecordKey`, only the resident's archive can be requested. It can explain why a record is missing, but not
-    // why a household is.
+    // Without `latestRecordKey`, only the resident's archive can be requested. It can explain why a record is missing,
+    // but not why a household is.
     const canRequest = latestRecordKey || (why === 'missed' && 'certNumId' in row)
     try {
       if (canRequest && isServerReachable) {

@@ -82,8 +82,11 @@ function getLatestIdNumber({ certNumId, data, serverData }: UploadRow, latestArc
   const [localRecord, lastServerRecord, latestRecord] = [data, serverData ?? data, latestArchive?.data].map(
     parseRecord,
   )
-  const isCorrectedHere = !isSameIdNumber(localRecord?.certNumId, lastServerRecord?.certNumId)
-  return !localRecord || !latestRecord || isCorrectedHere || haveDifferentResidents(localRecord, latestRecord)
+  const isCorrectedLocally = !isSameIdNumber(localRecord?.certNumId, lastServerRecord?.certNumId)
+  return !localRecord ||
+    !latestRecord ||
+    isCorrectedLocally ||
+    haveDifferentResidents(localRecord, latestRecord)
     ? certNumId
     : latestRecord.certNumId
 }
@@ -97,11 +100,11 @@ export async function releaseServerIds(
   table: string,
   acceptedRows: readonly UploadRow[],
 ): Promise<void> {
-  const earlierRows = await tx.sqlModel<UploadRow>(
+  const otherRowsWithSameId = await tx.sqlModel<UploadRow>(
     `SELECT id, itemId, certNumId, data, serverData FROM ${table} WHERE itemId ${IN_LIST} AND id NOT ${IN_LIST}`,
     [acceptedRows.map(({ itemId }) => itemId), acceptedRows.map(({ id }) => id)],
   )
-  const releasedRows = earlierRows.map((row) => {
+  const releasedRows = otherRowsWithSameId.map((row) => {
     const form = parseRecord(row.data)
     const acceptedRow = acceptedRows.find(({ itemId }) => String(itemId) === String(row.itemId))
     const certNumId = getLatestIdNumber(row, acceptedRow)
@@ -149,8 +152,8 @@ export function createFormTableStore(entry: BusinessTable, type?: number): Recor
     }
     const rowsToWrite = mergedRows.map((row) => {
       if (!rowsWithSharedId.has(row)) return row
-      const rowBefore = rows.find(({ id }) => id === row.id)!
-      return { ...rowBefore, reason: SHARED_ID_REASON }
+      const unmergedRow = rows.find(({ id }) => id === row.id)!
+      return { ...unmergedRow, reason: SHARED_ID_REASON }
     })
     // Leaves out the form, which is in the journal since the save. A large upload would overflow the journal's queue.
     for (const { data, serverData, ...others } of rowsToWrite) journal.appendOp(table, 'update', others)

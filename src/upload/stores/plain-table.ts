@@ -29,7 +29,7 @@ export function createPlainTableStore({ table, key, status }: BusinessTable): Re
     'delete_time',
     'log_data',
   ]
-  const getContent = (row: UploadRow) =>
+  const getEnteredColumns = (row: UploadRow) =>
     Object.fromEntries(Object.entries(row).filter(([column]) => !METADATA_COLUMNS.includes(column)))
 
   /**
@@ -81,7 +81,7 @@ export function createPlainTableStore({ table, key, status }: BusinessTable): Re
           const { barcodeNum, id, ...serverValues } = kind.takeOver(getItemData(result), sent, isRefused)
           const canUseBarcode =
             !isBlank(barcodeNum) && !(await isBarcodeOfOtherResident(tx, barcodeNum, sent.row))
-          const isUnchanged = deepEqual(getContent(toUploadRow(row)), getContent(sent.row))
+          const isUnchanged = deepEqual(getEnteredColumns(toUploadRow(row)), getEnteredColumns(sent.row))
           const changes = {
             ...serverValues,
             ...(!isBlank(id) && !(await isServerIdTaken(tx, id, sent.row)) && { id }),

@@ -7,7 +7,7 @@ import type { Form, FormRecord } from '@/forms/types'
 import { isAtLeast, isAtMost } from './checks'
 import { isClassDerived, SATISFACTORY_CLASS, UNSATISFACTORY_CLASS } from './codes'
 
-type ClassLimits = Pick<SetOptions, 'followupClass'>
+type ClassLimitSettings = Pick<SetOptions, 'followupClass'>
 
 const ELDERLY_AGE_LIMIT = 64
 
@@ -23,7 +23,7 @@ function classifyByLimits(...pairs: (readonly [value: unknown, limit: unknown])[
 
 export function classifyByPressure(
   visit: FormRecord,
-  { followupClass: limits }: ClassLimits,
+  { followupClass: limits }: ClassLimitSettings,
   isOld = isElderly(visit),
 ): string | undefined {
   if (!limits || !isSettingOn(limits.value)) return undefined
@@ -35,7 +35,7 @@ export function classifyByPressure(
 
 export const classifyByGlucose = (
   { fasBdGluMg }: FormRecord,
-  { followupClass: limits }: ClassLimits,
+  { followupClass: limits }: ClassLimitSettings,
 ): string | undefined =>
   limits && isSettingOn(limits.value) ? classifyByLimits([fasBdGluMg, limits.fasBdGluMg]) : undefined
 

@@ -21,7 +21,7 @@ export const REGULAR_MEDICATION_CODE = '1'
 export const INTERMITTENT_MEDICATION_CODE = '2'
 
 /** The option "其他" in the server's lists. */
-export const OTHER_CODE = '99'
+export const OTHER_OPTION_CODE = '99'
 
 /** Codes of `visitEffect`, the outcome of a visit. */
 const TEMPORARILY_LOST_CODE = '2'
@@ -34,7 +34,7 @@ const ACTIVE_VISIT_LOST_CODE = '1'
 export const wasResidentMet = ({ visitEffect, isLost }: FormRecord): boolean =>
   isLost !== ACTIVE_VISIT_LOST_CODE && ![TEMPORARILY_LOST_CODE, CARE_ENDED_CODE].includes(String(visitEffect))
 
-export const isTemporarilyLost = ({ visitEffect }: FormRecord): boolean =>
+export const isResidentTemporarilyLost = ({ visitEffect }: FormRecord): boolean =>
   String(visitEffect) === TEMPORARILY_LOST_CODE
 
 export const hasCareEnded = ({ visitEffect }: FormRecord): boolean => String(visitEffect) === CARE_ENDED_CODE

@@ -6,14 +6,15 @@ import type { classifyByGlucose } from './classes'
 import {
   CARE_ENDED_CODE,
   INTERMITTENT_MEDICATION_CODE,
-  OTHER_CODE,
+  OTHER_OPTION_CODE,
   REGULAR_MEDICATION_CODE,
   residentMetCondition,
 } from './codes'
 import { fillInMissingNextDate, onVisitDateChange, planAdditionalVisit } from './dates'
 import { doctorField } from './doctor-field'
 
-type VisitKeys = 'followupDate' | 'followupMeth' | 'visitEffect' | 'noVisitReason' | 'noVisitReasonOtherNot'
+type DateAndOutcomeKeys =
+  'followupDate' | 'followupMeth' | 'visitEffect' | 'noVisitReason' | 'noVisitReasonOtherNot'
 
 /** Clears the reasons for a missed visit once the resident is met, and fills in a missing next date. */
 const onOutcomeChange = combineHandlers([
@@ -21,7 +22,7 @@ const onOutcomeChange = combineHandlers([
   withUndo(['nextFlupDate'], ['visitEffect'], fillInMissingNextDate),
 ])
 
-export const visitFields: readonly Field<VisitKeys>[] = [
+export const dateAndOutcomeFields: readonly Field<DateAndOutcomeKeys>[] = [
   {
     kind: 'date',
     label: '随访日期',
@@ -60,11 +61,11 @@ export const visitFields: readonly Field<VisitKeys>[] = [
     kind: 'text',
     label: '其他转归原因',
     key: 'noVisitReasonOtherNot',
-    show: { key: 'noVisitReason', has: OTHER_CODE },
+    show: { key: 'noVisitReason', has: OTHER_OPTION_CODE },
   },
 ]
 
-interface CaseKeys<K extends string> {
+interface CaseAndSymptomKeys<K extends string> {
   change: K
   type: K
   symptoms: K
@@ -72,7 +73,7 @@ interface CaseKeys<K extends string> {
 }
 
 /** Creates the fields for the type of the case and the symptoms. */
-export const createCaseFields = <K extends string>(keys: CaseKeys<K>): Field<K>[] => [
+export const createCaseAndSymptomFields = <K extends string>(keys: CaseAndSymptomKeys<K>): Field<K>[] => [
   {
     kind: 'choice',
     label: '发生转型',
@@ -98,14 +99,14 @@ export const createCaseFields = <K extends string>(keys: CaseKeys<K>): Field<K>[
     label: '其他症状',
     key: keys.otherSymptoms,
     nature: 'passing',
-    show: { key: keys.symptoms, has: OTHER_CODE },
+    show: { key: keys.symptoms, has: OTHER_OPTION_CODE },
   },
 ]
 
 type ActualAndTargetKeys<K extends string> = readonly [actual: K, target: K]
 
 /** Creates the fields for height, weight and body mass index. */
-export function createBodyFields<K extends string>(
+export function createBodyMeasurementFields<K extends string>(
   weightKeys: ActualAndTargetKeys<K>,
   bmiKeys: ActualAndTargetKeys<K>,
   updateBmi: FieldHandler,
@@ -180,7 +181,7 @@ const regularMedicationCondition: FormCondition<'medicCompli'> = {
   is: REGULAR_MEDICATION_CODE,
 }
 
-export const adherenceField: SingleChoiceField<'medicCompli'> = {
+export const medicationAdherenceField: SingleChoiceField<'medicCompli'> = {
   kind: 'choice',
   label: '服药依从性',
   key: 'medicCompli',
@@ -202,7 +203,7 @@ export const treatmentFields: readonly Field<TreatmentKeys>[] = [
     marked: true,
   },
   { kind: 'text', label: '其他治疗方式', key: 'treatmentOther', show: { key: 'treatment', is: '2' } },
-  adherenceField,
+  medicationAdherenceField,
   {
     kind: 'choice',
     label: '不规律服药原因',
@@ -215,7 +216,7 @@ export const treatmentFields: readonly Field<TreatmentKeys>[] = [
     kind: 'text',
     label: '其他不规律服药原因',
     key: 'medicineOtherNot',
-    show: { key: 'medicineNot', is: OTHER_CODE },
+    show: { key: 'medicineNot', is: OTHER_OPTION_CODE },
     enable: { not: regularMedicationCondition },
   },
 ]
@@ -229,7 +230,7 @@ export const dietaryCard: Card<'dietaryList'> = {
 /** Met unless the server forbids the doctor to change the visit class and the next date. */
 const manualInputCondition: FormCondition<never> = { not: { setting: 'banFollowupClassAndNextFlupDate' } }
 
-export const riskField: SingleChoiceField<'riskLevel'> = {
+export const riskLevelField: SingleChoiceField<'riskLevel'> = {
   kind: 'choice',
   label: '管控级别',
   key: 'riskLevel',
@@ -241,7 +242,7 @@ export const riskField: SingleChoiceField<'riskLevel'> = {
  * `classify` returns the class by the server's limits. If the server locks the field, the doctor can still change a
  * class that differs from it.
  */
-export const createClassFields = (
+export const createVisitClassFields = (
   classify: typeof classifyByGlucose,
 ): readonly Field<'followupClass' | 'riskLevel'>[] => [
   {
@@ -259,7 +260,7 @@ export const createClassFields = (
     },
     marked: true,
   },
-  riskField,
+  riskLevelField,
 ]
 
 export const referralCard: Card<'reasonRef' | 'refHosp'> = {

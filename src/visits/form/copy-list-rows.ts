@@ -3,16 +3,14 @@
 import type { FormRecord } from '@/forms/types'
 
 /** Keys that identify a row on the server. */
-const ROW_SERVER_KEYS = ['id', 'medicineId', 'followId', 'visitId', 'examNum']
+const ROW_SERVER_ID_KEYS = ['id', 'medicineId', 'followId', 'visitId', 'examNum']
 
-const omitRowServerKeys = (row: object) =>
-  Object.fromEntries(Object.entries(row).filter(([key]) => !ROW_SERVER_KEYS.includes(key)))
+const omitRowServerIds = (row: object) =>
+  Object.fromEntries(Object.entries(row).filter(([key]) => !ROW_SERVER_ID_KEYS.includes(key)))
 
 /** Copies rows without their server identifiers, because the server assigns new ones to the copies. */
 export const copyMedicationRows = (rows: unknown): unknown[] =>
-  Array.isArray(rows)
-    ? rows.map((row) => (row && typeof row === 'object' ? omitRowServerKeys(row) : row))
-    : []
+  Array.isArray(rows) ? rows.map((row) => (row && typeof row === 'object' ? omitRowServerIds(row) : row)) : []
 
 /** Returns the record with copies of all its lists. */
 export const copyListRows = (record: FormRecord): FormRecord =>

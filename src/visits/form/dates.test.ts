@@ -3,7 +3,7 @@ import { updateDerivedValues } from '@/forms/carry-over'
 import { omitInapplicableValues } from '@/forms/conditions'
 import { type Field, type FormRecord, findField } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
-import { nextVisitFields, visitFields } from './common-fields'
+import { dateAndOutcomeFields, nextVisitFields } from './common-fields'
 import { createFindingDateHandler, getAppendFollowUpDate } from './dates'
 
 it.each([
@@ -26,15 +26,15 @@ it.each<[what: string, state: FormRecord, days: string[], expectedDate: string]>
   ],
   ['keeps the examination date of a stored visit', { editing: true }, ['2024-03-01'], '2024-03-08'],
 ])('%s', (_, state, days, expectedDate) => {
-  const definition = { cards: [{ title: '', fields: visitFields }] }
+  const definition = { cards: [{ title: '', fields: dateAndOutcomeFields }] }
   const record = { followupDate: '2024-03-08', checkDate: '2024-03-08' }
   const form = useForm({ definition, record, state, settings: () => ({}) })
-  for (const day of days) form.set(visitFields[0]!, 'followupDate', day, 'change')
+  for (const day of days) form.set(dateAndOutcomeFields[0]!, 'followupDate', day, 'change')
   expect(form.record.checkDate).toBe(expectedDate)
 })
 
 it('plans no visit after care has ended, and otherwise keeps the agreed date', () => {
-  const definition = { cards: [{ title: '', fields: [...visitFields, ...nextVisitFields] }] }
+  const definition = { cards: [{ title: '', fields: [...dateAndOutcomeFields, ...nextVisitFields] }] }
   const record = {
     followupDate: '2024-03-07',
     visitEffect: '1',
@@ -63,11 +63,11 @@ it('plans no visit after care has ended, and otherwise keeps the agreed date', (
 })
 
 it('keeps the date of a finding that was carried over from an earlier visit', () => {
-  const definition = { cards: [{ title: '', fields: visitFields }] }
+  const definition = { cards: [{ title: '', fields: dateAndOutcomeFields }] }
   const form = useForm({ definition, record: {}, settings: () => ({}) })
   const origins = { checkDate: { text: '2月20日', day: '2024-02-20' } }
   form.load({ followupDate: '2024-03-08', checkDate: '2024-02-20' }, origins)
-  form.set(visitFields[0]!, 'followupDate', '2024-02-10', 'change')
+  form.set(dateAndOutcomeFields[0]!, 'followupDate', '2024-02-10', 'change')
   expect(form.record.checkDate).toBe('2024-02-20')
 })
 

@@ -16,11 +16,11 @@ export function getAppendFollowUpDate(
   day: string,
   { followUpNextDateInterval }: { followUpNextDateInterval?: string | number | null },
 ): string {
-  const nextDay = dayjs(parseDay(day) || null).add(
+  const additionalVisitDate = dayjs(parseDay(day) || null).add(
     Number(followUpNextDateInterval || DAYS_TO_ADDITIONAL_VISIT),
     'day',
   )
-  return nextDay.isValid() ? nextDay.format('YYYY-MM-DD') : ''
+  return additionalVisitDate.isValid() ? additionalVisitDate.format('YYYY-MM-DD') : ''
 }
 
 export const getUsualNextDate = (followupDate: unknown) =>
@@ -36,12 +36,12 @@ export const getDefaultNextDate = (form: Form): string =>
     : getUsualNextDate(form.record.followupDate)
 
 /** Keeps a text that isn't a date, so that the doctor can correct it. */
-const toDay = (value: unknown) => parseDay(value) || toText(value)
+const toDayOrText = (value: unknown) => parseDay(value) || toText(value)
 
 /** Fills in missing dates of a stored visit. No next date is needed if the resident was missed or care has ended. */
-export function completeVisitDates(record: FormRecord): FormRecord {
-  const followupDate = toDay(record.followupDate) || today()
-  const nextFlupDate = toDay(record.nextFlupDate)
+export function getCompleteVisitDates(record: FormRecord): FormRecord {
+  const followupDate = toDayOrText(record.followupDate) || today()
+  const nextFlupDate = toDayOrText(record.nextFlupDate)
   if (nextFlupDate || !wasResidentMet(record)) return { followupDate, nextFlupDate }
   return { followupDate, nextFlupDate: getUsualNextDate(followupDate) }
 }
@@ -53,8 +53,8 @@ export const fillInUsualNextDate: FieldHandler = (form) =>
 export const planAdditionalVisit: FieldHandler = (form) => {
   const followupDate = toText(form.record.followupDate)
   form.fill({ nextFlupDate: getAppendFollowUpDate(followupDate, form.settings()) })
-  const isDateShown = form.shownKeys().includes('nextFlupDate')
-  if (isDateShown && isSettingOn(form.state.editing) && followupDate && followupDate < today()) {
+  const isNextDateShown = form.shownKeys().includes('nextFlupDate')
+  if (isNextDateShown && isSettingOn(form.state.editing) && followupDate && followupDate < today()) {
     const notice = `基于设置和历史记录，下次随访日期已由(${followupDate})自动推算`
     platform.feedback.toast({ text: notice, duration: 3000 })
   }
@@ -111,9 +111,9 @@ export function createFindingDateHandler(findingKey: string, dateKey: string): F
 const updateExaminationDate: FieldHandler = (form, value, before) => {
   const { record, origins, state } = form
   const examinationDay = toText(record.checkDate)
-  const followsVisitDate = !isSettingOn(state.editing) && examinationDay && !origins.checkDate
+  const shouldFollowVisitDate = !isSettingOn(state.editing) && examinationDay && !origins.checkDate
   if (
-    followsVisitDate &&
+    shouldFollowVisitDate &&
     value &&
     (examinationDay === before?.followupDate || examinationDay > toText(value))
   )

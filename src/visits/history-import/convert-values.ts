@@ -21,8 +21,8 @@ function translateValue(value: unknown, from: ValueMapping, to: ValueMapping): u
     if (!from.options || !to.options) return undefined
     return translateCodes(value, getOptionItems(from.options), getOptionItems(to.options)) || undefined
   }
-  const commonValue = from.read && from.read !== to.read ? from.read(value) : value
-  return to.write && from.write !== to.write ? to.write(commonValue) : commonValue
+  const intermediateValue = from.read && from.read !== to.read ? from.read(value) : value
+  return to.write && from.write !== to.write ? to.write(intermediateValue) : intermediateValue
 }
 
 function copyMappedValue(source: FormRecord, from: ValueMapping, to: ValueMapping): FormRecord {

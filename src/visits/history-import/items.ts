@@ -107,9 +107,11 @@ export function resolveImportFields(context: ImportContext): ImportItem[] {
   const isVisitSpecific = (key: string) => ['measured', 'own'].includes(getValueNature(definition, key))
   const missedVisitKeys = getMissedVisitKeys(availableValues)
   // The class for another disease says nothing about this one.
-  const classKeys = source === target ? [] : getShownKeys(target.followupClass)
+  const otherDiseaseClassKeys = source === target ? [] : getShownKeys(target.followupClass)
   const isMeasuredOnSameDay = (key: string) =>
-    day === getFormDay(form) && getValueNature(definition, key) === 'measured' && !classKeys.includes(key)
+    day === getFormDay(form) &&
+    getValueNature(definition, key) === 'measured' &&
+    !otherDiseaseClassKeys.includes(key)
   const isStillValid = (key: string) =>
     isMeasuredOnSameDay(key) ||
     (!isVisitSpecific(key) && getValueNature(definition, key) !== 'event' && !missedVisitKeys.includes(key))

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { addModel, dropModel, initTable, openDatabase } from '@/database/connection'
 import { installTestPlatform } from '@/platform/testing'
-import { readHistory, readHistoryData } from './read-history'
+import { readVisitData, readVisitHistory } from './read-history'
 
 const RESIDENT = '11010519491231002X'
 const day = (date: number) => new Date(2024, 2, date).getTime()
@@ -29,25 +29,25 @@ beforeEach(async () => {
 })
 
 it('lists the visits of all kinds, newest first', async () => {
-  const records = await readHistory(" 110105 19491231 002x'")
+  const records = await readVisitHistory(" 110105 19491231 002x'")
   expect(records.map(({ key, dateText }) => [key, dateText])).toEqual([
     ['diabetes#2', '2024-03-03'],
     ['general#1', '2024-03-02'],
     ['hypertension#1', '2024-03-01'],
     ['copdScreening#4', '未知日期'],
   ])
-  expect(await Promise.all(records.map(readHistoryData))).toEqual([
+  expect(await Promise.all(records.map(readVisitData))).toEqual([
     {},
     { smoke: '2', drink: '', smokingStatus: '2' },
     { rate: '72' },
     {},
   ])
-  expect(await readHistory(' ')).toEqual([])
+  expect(await readVisitHistory(' ')).toEqual([])
 })
 
 it('lists the visits of one table if the other can’t be read', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await dropModel('followUp')
-  expect(await readHistory(RESIDENT)).toHaveLength(1)
+  expect(await readVisitHistory(RESIDENT)).toHaveLength(1)
   expect(console.error).toHaveBeenCalledOnce()
 })

@@ -29,8 +29,8 @@ interface VisitRow {
   residentName: string | null
 }
 
-const DEFAULT_LIMIT = 50
-const MAX_LIMIT = 200
+const DEFAULT_VISIT_LIMIT = 50
+const MAX_VISIT_LIMIT = 200
 
 /** Smaller values are in seconds. */
 const MIN_MILLISECONDS = 1e12
@@ -45,7 +45,7 @@ function toTimestamp(value: unknown): number {
   return parseTime(value, 'local') ?? 0
 }
 
-function toHistoryRecord(table: VisitTable, row: VisitRow): HistoryRecord[] {
+function toHistoryRecords(table: VisitTable, row: VisitRow): HistoryRecord[] {
   const kind = visitKindNames.find((name) => {
     const recordKind = getVisitRecordKind(name)
     return (
@@ -76,19 +76,22 @@ async function readVisitsFromTable(table: VisitTable, certNumId: string, limit: 
       ORDER BY followupDate DESC LIMIT ?2`,
     [certNumId, limit],
   )
-  return rows.flatMap((row) => toHistoryRecord(table, row))
+  return rows.flatMap((row) => toHistoryRecords(table, row))
 }
 
 /**
  * Returns the resident's visits, newest first. If one table can't be read, the visits of the other are still returned.
  */
-export async function readHistory(certNumId: string, limit = DEFAULT_LIMIT): Promise<HistoryRecord[]> {
+export async function readVisitHistory(
+  certNumId: string,
+  limit = DEFAULT_VISIT_LIMIT,
+): Promise<HistoryRecord[]> {
   const idNumber = normalizeCertNumId(certNumId)
   if (!idNumber) return []
-  const rowsPerTable = Math.min(Math.max(limit || DEFAULT_LIMIT, 1), MAX_LIMIT)
+  const limitPerTable = Math.min(Math.max(limit || DEFAULT_VISIT_LIMIT, 1), MAX_VISIT_LIMIT)
   const recordsByTable = await Promise.all(
     (['followUp', 'commonFollowUp'] as const).map((table) =>
-      readVisitsFromTable(table, idNumber, rowsPerTable).catch((error) => {
+      readVisitsFromTable(table, idNumber, limitPerTable).catch((error) => {
         console.error(`历史随访读取失败：${table}`, error)
         return []
       }),
@@ -98,7 +101,7 @@ export async function readHistory(certNumId: string, limit = DEFAULT_LIMIT): Pro
 }
 
 /** Returns the visit's record with both the server's keys and the local ones. It is empty if it can't be parsed. */
-export async function readHistoryData({ kind, id }: HistoryRecord): Promise<FormRecord> {
+export async function readVisitData({ kind, id }: HistoryRecord): Promise<FormRecord> {
   const [row] = await sqlModel<{ data: unknown }>(
     `SELECT data FROM ${getVisitRecordKind(kind).table} WHERE id = ?`,
     [id],

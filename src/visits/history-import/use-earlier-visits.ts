@@ -18,7 +18,7 @@ import {
   type ImportItem,
   resolveImportFields,
 } from './items'
-import { type HistoryRecord, readHistory, readHistoryData } from './read-history'
+import { type HistoryRecord, readVisitData, readVisitHistory } from './read-history'
 
 /** Loads the resident's earlier visits, and imports the values that the doctor selects in one of them. */
 export function useEarlierVisits(
@@ -31,16 +31,17 @@ export function useEarlierVisits(
   const visits = shallowRef<readonly HistoryRecord[]>([])
   const isLoading = ref(false)
   const selectedVisit = shallowRef<HistoryRecord>()
-  const visitData = shallowRef<Pick<ImportContext, 'source' | 'target' | 'sourceData' | 'day'>>()
+  const selectedVisitData = shallowRef<Pick<ImportContext, 'source' | 'target' | 'sourceData' | 'day'>>()
   /** The importable values. They are updated while the popup is open, because devices may measure values meanwhile. */
-  const items = computed<readonly ImportItem[] | undefined>((previousItems) =>
+  const importableItems = computed<readonly ImportItem[] | undefined>((previousItems) =>
     isPopupOpen()
-      ? visitData.value && resolveImportFields({ ...visitData.value, form, opened: getOpenedValues() })
+      ? selectedVisitData.value &&
+        resolveImportFields({ ...selectedVisitData.value, form, opened: getOpenedValues() })
       : previousItems,
   )
   /** Excludes the values that this visit has already. */
   const selectableKeys = computed(() =>
-    (items.value ?? []).flatMap(({ isKept, keys }) => (isKept ? [] : keys[0]!)),
+    (importableItems.value ?? []).flatMap(({ isKept, keys }) => (isKept ? [] : keys[0]!)),
   )
   /** The keys that the doctor has selected. Some may no longer be selectable. */
   const lastSelectedKeys = ref<string[]>([])
@@ -63,26 +64,28 @@ export function useEarlierVisits(
 
   async function selectVisit(visit: HistoryRecord | undefined) {
     selectedVisit.value = visit
-    visitData.value = undefined
+    selectedVisitData.value = undefined
     selectedKeys.value = []
     if (!visit) return
     const [source, target, sourceData] = await Promise.all([
       loadImportMapping(visit.kind),
       loadImportMapping(kind.name),
-      readHistoryData(visit).catch((error) => {
+      readVisitData(visit).catch((error) => {
         console.error('历史随访读取失败', error)
         return {}
       }),
     ])
     if (selectedVisit.value !== visit) return
-    visitData.value = { source, target, sourceData, day: visit.dateText }
-    selectedKeys.value = (items.value ?? []).filter((item) => item.isPreselected).map(({ keys }) => keys[0]!)
+    selectedVisitData.value = { source, target, sourceData, day: visit.dateText }
+    selectedKeys.value = (importableItems.value ?? [])
+      .filter((item) => item.isPreselected)
+      .map(({ keys }) => keys[0]!)
   }
 
   async function loadVisits() {
     const thisLoad = ++latestLoad
     isLoading.value = true
-    const foundVisits = await readHistory(getCertNumId())
+    const foundVisits = await readVisitHistory(getCertNumId())
     if (thisLoad !== latestLoad) return
     isLoading.value = false
     visits.value = foundVisits
@@ -99,7 +102,7 @@ export function useEarlierVisits(
 
   /** Copies the selected values into the form. Returns the number of fields. */
   function importSelected(): number {
-    const { data, count, fields } = buildImportData(items.value ?? [], selectedKeys.value)
+    const { data, count, fields } = buildImportData(importableItems.value ?? [], selectedKeys.value)
     const { kind: sourceKind, dateText = '' } = selectedVisit.value ?? {}
     const { origins } = carryOver(form.definition, data, dateText, getFormDay(form))
     const isSameVisit = form.state.editing && sourceKind === kind.name && dateText === getFormDay(form)
@@ -128,7 +131,7 @@ export function useEarlierVisits(
     getLatestVisit,
     selectedVisit,
     selectVisit,
-    items,
+    items: importableItems,
     selectableKeys,
     selectedKeys,
     loadVisits,

@@ -8,7 +8,7 @@ import { $goLevel2 } from '@/navigation/shortcuts'
 import { describeHouseholdMembership, HOUSEHOLD_HEAD_CONDITION } from '@/records/household'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import { parseRecord } from '@/records/stored-record'
-import { askForOtherKind } from '../choose-other-kind'
+import { askForConversionKind } from '../choose-other-kind'
 import { getVisitRecordKind, type VisitKindName } from '../kind'
 import type { VisitRow } from './read-visits'
 
@@ -20,7 +20,7 @@ export const openVisitPage = (kind: RecordKind, type: 'create' | 'edit', { id, c
 /** Asks for another disease of the resident, and opens a new visit for it with the values of this one. */
 export async function handleSwitch(name: VisitKindName, { id, certNumId }: VisitRow) {
   const { table, type } = getVisitRecordKind(name)
-  const targetKind = await askForOtherKind(name, certNumId ?? '', '居民没有其他可转换的疾病随访')
+  const targetKind = await askForConversionKind(name, certNumId ?? '', '居民没有其他可转换的疾病随访')
   if (!targetKind) return
   const condition = `id = ? AND ${notDeletedCondition()}`
   const [visit] = await withLoadingMask('加载中...', () =>

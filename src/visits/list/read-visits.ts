@@ -23,7 +23,7 @@ const LIST_COLUMNS = [
   'syncOrphanRevertedToNotUploadedAt',
 ] as const
 
-const FORM_FIELDS = ['specPopClass', 'addFollowUpTimes', 'compeleteRate', 'visitEffect', 'firstFollowUp']
+const LIST_FORM_FIELDS = ['specPopClass', 'addFollowUpTimes', 'compeleteRate', 'visitEffect', 'firstFollowUp']
 
 type StoredRow = RowWithForm<Pick<TableRow<VisitTable>, (typeof LIST_COLUMNS)[number]>>
 
@@ -81,7 +81,7 @@ export async function readVisits<More extends object = object>(
       kind: type === undefined ? [] : [{ column: 'type', operator: '=', values: [type] }],
       conditions: createVisitConditions(table, filters),
       columns: [...LIST_COLUMNS, ...columns],
-      formFields: [...FORM_FIELDS, ...formFields],
+      formFields: [...LIST_FORM_FIELDS, ...formFields],
       order: ['lastTime', 'followupDate'],
       latest: filters.checked ? undefined : { per: 'certNumId', by: 'followupDate' },
     },
@@ -95,5 +95,5 @@ export async function readVisits<More extends object = object>(
 }
 
 /** Returns whether a visit is filled in. Missed visits count as complete. */
-export const isComplete = ({ form }: VisitRow): boolean =>
+export const isVisitComplete = ({ form }: VisitRow): boolean =>
   Number.parseInt(String(form.compeleteRate), 10) === 100 || !wasResidentMet(form)

@@ -11,12 +11,12 @@ import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import type { ChoiceStorageKey } from '@/store/remembered-choices'
 import { type UploadKindName, uploadRecords } from '@/upload/upload'
-import { getOtherVisitKinds } from '../choose-other-kind'
+import { getConversionKinds } from '../choose-other-kind'
 import KindTabs from '../KindTabs.vue'
 import { getVisitRecordKind, type VisitKindName } from '../kind'
 import { HOUSEHOLD_PAGE, handleGoFamily, handleSwitch, openVisitPage } from './actions'
 import { appendList, defaultVisitFilters, quarterStatusList, type VisitFilters } from './filters'
-import { isComplete, readVisits, type VisitRow } from './read-visits'
+import { isVisitComplete, readVisits, type VisitRow } from './read-visits'
 import VisitDatesCell from './VisitDatesCell.vue'
 import VisitStatusCell from './VisitStatusCell.vue'
 
@@ -74,7 +74,7 @@ export function createVisitListConfig({
       handleCreate: (row) => openVisitPage(kind, 'create', row),
       ...(findPage(HOUSEHOLD_PAGE) && { handleGoFamily }),
       handleEdit: (row) => openVisitPage(kind, 'edit', row),
-      ...(getOtherVisitKinds(name).length > 0 && {
+      ...(getConversionKinds(name).length > 0 && {
         handleSwitch: (row) => handleSwitch(name, row),
       }),
       // Shows the day in the question, because only the day tells a resident's visits apart.
@@ -84,7 +84,8 @@ export function createVisitListConfig({
       },
     },
     checkups: { table, type: 'suifang' },
-    ticks: uploads === 'complete' ? { accepts: isComplete, refusal: () => '请选择档案完整情况=100%' } : {},
+    ticks:
+      uploads === 'complete' ? { accepts: isVisitComplete, refusal: () => '请选择档案完整情况=100%' } : {},
     upload: (rows, inputter) => uploadRecords(name, rows, { inputter }),
     emptyHint: '请先同步数据（在登录页），或新建一条随访',
   }

@@ -9,8 +9,8 @@ import type { SavedVisit } from './save-visit'
 import {
   hasSentSpecialArchive,
   moveSpecialArchiveToTop,
-  renumberSpecialArchive,
   saveSpecialArchiveFromVisit,
+  updateSpecialArchiveIdNumber,
 } from './special-archive'
 
 export async function runStepsAfterSave(
@@ -22,7 +22,7 @@ export async function runStepsAfterSave(
   const steps = [
     () => runInTransaction(deleteFulfilledDueVisits),
     () => kind.afterSave?.(form),
-    () => archive && formerNumber && renumberSpecialArchive(archive, formerNumber, form.record),
+    () => archive && formerNumber && updateSpecialArchiveIdNumber(archive, formerNumber, form.record),
     () =>
       archive &&
       !kind.unscheduled &&

@@ -12,14 +12,14 @@ import { parseRecord } from '@/records/stored-record'
 import {
   getMissedVisitKeys,
   hasCareEnded,
-  isTemporarilyLost,
+  isResidentTemporarilyLost,
   REFERRAL_KEYS,
   wasResidentMet,
 } from '../form/codes'
 import { convertValues } from '../history-import/convert-values'
 import { loadImportMapping } from '../import-mappings'
 import { getVisitRecordKind, type VisitKind, type VisitKindName } from '../kind'
-import { findVisitsOf } from '../stored-visits'
+import { findVisitsOfResident } from '../stored-visits'
 
 /** Converts the measured values. Visits of any two kinds share some of them. */
 async function convertMeasuredValues(
@@ -85,7 +85,7 @@ export function mergeConvertedIntoStored(
     ([key]) => !isEmptyFor.required(record[key!]) && !origins[key!],
   )
   const keepsStoredOutcome =
-    hasCareEnded(record) || (isTemporarilyLost(convertedValues.record) && wasResidentMet(record))
+    hasCareEnded(record) || (isResidentTemporarilyLost(convertedValues.record) && wasResidentMet(record))
   const outcomeKeys = keepsStoredOutcome
     ? getMissedVisitKeys(hasCareEnded(record) ? record : convertedValues.record)
     : []
@@ -109,7 +109,7 @@ export async function mergeDrugs(
   const { list } = drugs
   const sourceKind = query.kind as VisitKindName | undefined
   const sourceVisits = sourceKind
-    ? await findVisitsOf(getVisitRecordKind(sourceKind), toText(converted.certNumId))
+    ? await findVisitsOfResident(getVisitRecordKind(sourceKind), toText(converted.certNumId))
     : []
   const previousVisit = sourceVisits.find(
     ({ followupDate }) => followupDate && storedTimeToDay(followupDate) < day,
@@ -132,18 +132,19 @@ export async function convertVisit(
   settings: SetOptions,
   { from, to }: { from: string; to: string },
 ): Promise<CarriedOverValues> {
-  const visit = { ...parseRecord(query.data) }
+  const sourceVisit = { ...parseRecord(query.data) }
   // On another day, the reasons for a missed visit or a referral no longer apply.
-  if (from !== to) for (const key of [...getMissedVisitKeys(visit), ...REFERRAL_KEYS]) delete visit[key]
+  if (from !== to)
+    for (const key of [...getMissedVisitKeys(sourceVisit), ...REFERRAL_KEYS]) delete sourceVisit[key]
   const origins = { ...(query.origins as Origins | undefined) }
-  const reactionKey = ['advDrugReac', 'adverseReactions'].find((key) => visit[key])
+  const reactionKey = ['advDrugReac', 'adverseReactions'].find((key) => sourceVisit[key])
   // The description has the same origin as the reaction.
   if (reactionKey && origins[reactionKey]) origins.advDrugReacDescr = origins[reactionKey]
   else if (reactionKey) delete origins.advDrugReacDescr
-  const { residentName = '', certNumId = '', type } = visit
+  const { residentName = '', certNumId = '', type } = sourceVisit
   const originDays = new Set([...Object.values(origins).map(({ day }) => day), undefined])
   const conversions = [...originDays].map(async (day) => {
-    const entriesOfDay = Object.entries(visit).filter(([key]) => origins[key]?.day === day)
+    const entriesOfDay = Object.entries(sourceVisit).filter(([key]) => origins[key]?.day === day)
     const valuesOfDay = { ...Object.fromEntries(entriesOfDay), type }
     const measuredValues = await convertMeasuredValues(
       valuesOfDay,

@@ -28,11 +28,11 @@ const isDraft = (value: unknown): value is Draft =>
 type KindWithTab = Pick<RecordKind, 'tab'>
 
 /** Each account has its own drafts, because doctors share tablets. */
-const getStorageKey = ({ draftKey }: NonNullable<RecordKind['tab']>) =>
+const getDraftStorageKey = ({ draftKey }: NonNullable<RecordKind['tab']>) =>
   `${draftKey}:${getLoginInfo().account}`
 
 function readDrafts({ tab }: KindWithTab): Drafts {
-  const storedDrafts = tab && platform.storage.get(getStorageKey(tab))
+  const storedDrafts = tab && platform.storage.get(getDraftStorageKey(tab))
   const drafts = isRecord(storedDrafts) ? storedDrafts : {}
   return Object.fromEntries(
     Object.entries(drafts).flatMap(([key, draft]) => (isDraft(draft) ? [[key, draft]] : [])),
@@ -41,8 +41,8 @@ function readDrafts({ tab }: KindWithTab): Drafts {
 
 function writeDrafts({ tab }: KindWithTab, drafts: Drafts): void {
   if (!tab) return
-  if (Object.keys(drafts).length) platform.storage.set(getStorageKey(tab), drafts)
-  else platform.storage.remove(getStorageKey(tab))
+  if (Object.keys(drafts).length) platform.storage.set(getDraftStorageKey(tab), drafts)
+  else platform.storage.remove(getDraftStorageKey(tab))
 }
 
 export function storeDraft(kind: KindWithTab, draft: Draft): void {

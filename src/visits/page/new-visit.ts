@@ -32,7 +32,7 @@ export const getInstitutionFields = (
   { signBookData }: VisitContext,
 ): FormRecord => (storesInstitution ? { visitUnit: toText(signBookData.hosNameCode) } : {})
 
-function createDates(kind: VisitKind, context: VisitContext, followupDate: string): FormRecord {
+function createVisitDates(kind: VisitKind, context: VisitContext, followupDate: string): FormRecord {
   if (kind.unscheduled) return { followupDate, nextFlupDate: '' }
   const dates = { followupDate, nextFlupDate: getUsualNextDate(followupDate) }
   if (!findField(kind.form, 'checkDate') && !('checkDate' in kind.blank)) return dates
@@ -54,7 +54,7 @@ export function createBlankVisit(
   const initialValues = {
     ...getDoctorFields(context),
     ...getInstitutionFields(kind, context),
-    ...createDates(kind, context, day),
+    ...createVisitDates(kind, context, day),
   }
   return { record: { ...kind.blank, ...initialValues, ...record }, origins }
 }
@@ -110,8 +110,8 @@ export function copyEarlierVisit(
     ([key]) => !omittedKeys.includes(key) && !findField(form, key)?.field.anew,
   )
   const { record, origins } = carryOver(form, Object.fromEntries(keptEntries), earlierVisit.day, day)
-  const emptyEntries = Object.keys(earlierVisit.record).map((key) => [key, blank[key] ?? ''])
-  const dates = createDates(kind, context, day)
+  const blankEntries = Object.keys(earlierVisit.record).map((key) => [key, blank[key] ?? ''])
+  const dates = createVisitDates(kind, context, day)
   // The date of an undated finding stays empty, because today's date would be wrong.
   const undatedKeys = findMissingDateKeys(form, record).filter((key) => dates[key])
   // The doctor's name and number must belong together.
@@ -119,7 +119,7 @@ export function copyEarlierVisit(
   return {
     record: {
       ...blank,
-      ...Object.fromEntries(emptyEntries),
+      ...Object.fromEntries(blankEntries),
       ...(!hasDoctor && getDoctorFields(context)),
       ...dates,
       ...copyListRows(record),

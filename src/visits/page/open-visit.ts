@@ -17,13 +17,13 @@ import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
 import { parseRecord } from '@/records/stored-record'
 import { RecordDeletedError, UserFacingError } from '@/records/user-facing-errors'
-import { isTemporarilyLost, wasResidentMet } from '../form/codes'
-import { completeVisitDates } from '../form/dates'
+import { isResidentTemporarilyLost, wasResidentMet } from '../form/codes'
+import { getCompleteVisitDates } from '../form/dates'
 import { getVisitRecordKind, type VisitKind } from '../kind'
 import {
   findValuesBefore,
   findVisitById,
-  findVisitsOf,
+  findVisitsOfResident,
   isDueVisit,
   type StoredVisit,
   visitToForm,
@@ -64,15 +64,15 @@ function readVisitRecord(kind: VisitKind, visit: StoredVisit) {
 /** Returns the name and ID number from the previous page, and what this device knows about the resident. */
 async function findValuesForNewResident(kind: VisitKind, query: PageQuery): Promise<CarriedOverValues> {
   const certNumId = toText(query.certNumId)
-  const identity = { record: { residentName: toText(query.residentName), certNumId }, origins: {} }
+  const identityValues = { record: { residentName: toText(query.residentName), certNumId }, origins: {} }
   const recentMeasurements = kind.readRecentMeasurements?.(certNumId)
-  const knownValues = certNumId ? await kind.findResidentValues?.(certNumId) : undefined
+  const residentValues = certNumId ? await kind.findResidentValues?.(certNumId) : undefined
   return [
     ...(recentMeasurements
       ? [carryOver(kind.form, recentMeasurements.record, recentMeasurements.day, today())]
       : []),
-    ...(knownValues ? [carryOverFromArchive(kind.form, knownValues)] : []),
-  ].reduce(mergeCarriedOverValues, identity)
+    ...(residentValues ? [carryOverFromArchive(kind.form, residentValues)] : []),
+  ].reduce(mergeCarriedOverValues, identityValues)
 }
 
 const openBlankVisit: VisitOpener = async (kind, query, context) => ({
@@ -86,7 +86,7 @@ async function findVisitsBefore(
   certNumId: unknown,
   day: string,
 ): Promise<StoredVisit[]> {
-  const visits = await findVisitsOf(getVisitRecordKind(name), toText(certNumId))
+  const visits = await findVisitsOfResident(getVisitRecordKind(name), toText(certNumId))
   return visits.filter(({ followupDate }) => followupDate && storedTimeToDay(followupDate) < day)
 }
 
@@ -136,17 +136,17 @@ async function copyVisitForDay(
   const copiedValues = { record: copiedRecord, origins: { ...findingOrigins, ...copiedOrigins } }
   if (wasResidentMet(getRecord(visit))) return copiedValues
   const earlierVisits = await findVisitsBefore(kind, visit.certNumId, storedTimeToDay(visit.followupDate))
-  const lastMetVisit = earlierVisits.find((earlierVisit) => wasResidentMet(getRecord(earlierVisit)))
-  if (!lastMetVisit) return copiedValues
-  const { record, origins } = copyVisit(lastMetVisit)
-  const answeredKeys = Object.keys(record).filter(
+  const lastAttendedVisit = earlierVisits.find((earlierVisit) => wasResidentMet(getRecord(earlierVisit)))
+  if (!lastAttendedVisit) return copiedValues
+  const { record, origins } = copyVisit(lastAttendedVisit)
+  const answeredDayKeys = Object.keys(record).filter(
     (key) => isDayDependent(kind.form, key) && !isEmptyFor.required(record[key]),
   )
   // Copies the date together with the finding.
-  const dateKeys = answeredKeys.flatMap((key) =>
+  const dateKeys = answeredDayKeys.flatMap((key) =>
     isEmptyFor.required(copiedValues.record[key]) ? (findDateKey(kind.form, key) ?? []) : [],
   )
-  const lastAnswers = Object.fromEntries([...answeredKeys, ...dateKeys].map((key) => [key, record[key]]))
+  const lastAnswers = Object.fromEntries([...answeredDayKeys, ...dateKeys].map((key) => [key, record[key]]))
   return mergeCarriedOverValues(omitValues(copiedValues, dateKeys), { record: lastAnswers, origins })
 }
 
@@ -164,7 +164,11 @@ export async function findInitialValuesFor(
   return lastVisit && copyVisitForDay(kind, lastVisit, context, visit.day)
 }
 
-async function openCopy(kind: VisitKind, visit: StoredVisit, context: VisitContext): Promise<OpenedVisit> {
+async function openVisitCopy(
+  kind: VisitKind,
+  visit: StoredVisit,
+  context: VisitContext,
+): Promise<OpenedVisit> {
   const { isFirst } = readVisitRecord(kind, visit)
   return { ...(await copyVisitForDay(kind, visit, context)), isFirst }
 }
@@ -173,13 +177,13 @@ const openStoredVisit: VisitOpener = async (kind, query, context) => {
   const visit = await findVisitById(getVisitRecordKind(kind.name), query.id)
   if (!visit) throw new RecordDeletedError('找不到这条随访，可能已被删除')
   // Copies a due visit into a new one. Saving that deletes the due one.
-  if (isDueVisit(visit)) return openCopy(kind, visit, context)
+  if (isDueVisit(visit)) return openVisitCopy(kind, visit, context)
   const { record, isFirst } = readVisitRecord(kind, visit)
   return {
     record: {
       ...record,
       ...getInstitutionFields(kind, context),
-      ...(!kind.unscheduled && completeVisitDates(record)),
+      ...(!kind.unscheduled && getCompleteVisitDates(record)),
     },
     origins: await findOriginsOfFindings(kind, record, storedTimeToDay(visit.followupDate)),
     read: record,
@@ -189,7 +193,9 @@ const openStoredVisit: VisitOpener = async (kind, query, context) => {
 }
 
 async function findLatestVisit({ name, unscheduled }: VisitKind, { certNumId }: PageQuery) {
-  const [latestVisit] = unscheduled ? [] : await findVisitsOf(getVisitRecordKind(name), toText(certNumId))
+  const [latestVisit] = unscheduled
+    ? []
+    : await findVisitsOfResident(getVisitRecordKind(name), toText(certNumId))
   return latestVisit
 }
 
@@ -197,7 +203,7 @@ async function findLatestVisit({ name, unscheduled }: VisitKind, { certNumId }: 
 const openNewVisit: VisitOpener = async (kind, query, context) => {
   const selectedVisit = query.id ? await findVisitById(getVisitRecordKind(kind.name), query.id) : undefined
   const visitToCopy = selectedVisit ?? (kind.copiesLatest && (await findLatestVisit(kind, query)))
-  if (visitToCopy) return openCopy(kind, visitToCopy, context)
+  if (visitToCopy) return openVisitCopy(kind, visitToCopy, context)
   if (kind.unscheduled) return openBlankVisit(kind, query, context)
   // The visit only counts as the first if earlier ones were searched for.
   const isFirst = Boolean(query.id || (kind.copiesLatest && query.certNumId))
@@ -209,7 +215,7 @@ const openNewVisit: VisitOpener = async (kind, query, context) => {
 /** Starts again after the doctor selected another resident on the page. */
 const openForOtherResident: VisitOpener = async (kind, query, context) => {
   const latestVisit = await findLatestVisit(kind, query)
-  return latestVisit ? openCopy(kind, latestVisit, context) : openBlankVisit(kind, query, context)
+  return latestVisit ? openVisitCopy(kind, latestVisit, context) : openBlankVisit(kind, query, context)
 }
 
 /**
@@ -232,7 +238,7 @@ const openConvertedVisit: VisitOpener = async (kind, query, context) => {
   const sourceVisit = parseRecord(query.data)
   if (!sourceVisit) throw createParseError()
   const existingVisits = kind.convert
-    ? await findVisitsOf(getVisitRecordKind(kind.name), toText(sourceVisit.certNumId))
+    ? await findVisitsOfResident(getVisitRecordKind(kind.name), toText(sourceVisit.certNumId))
     : []
   const datedVisits = existingVisits.filter(({ followupDate }) => followupDate)
   const [latestVisit] = datedVisits
@@ -256,12 +262,13 @@ const openConvertedVisit: VisitOpener = async (kind, query, context) => {
     const drugs = await mergeDrugs(kind, query, context.settings, drugSources)
     return { record: { ...values, ...drugs }, origins, isFirst, isConverted: true }
   }
-  const isMetNow = isTemporarilyLost(record) && provesResidentMet(kind, sourceVisit, convertedValues)
-  const storedRecord = isMetNow ? markAsMet(record, convertedValues.record) : record
+  const shouldMarkAsMet =
+    isResidentTemporarilyLost(record) && provesResidentMet(kind, sourceVisit, convertedValues)
+  const storedRecord = shouldMarkAsMet ? markAsMet(record, convertedValues.record) : record
   // A missed visit has few answers, so its empty values come from the copy. The doctor's name must match the number.
   const storedAnswers = { ...getNonEmptyValues(storedRecord), flupDoc: storedRecord.flupDoc ?? '' }
   const findingOrigins = await findOriginsOfFindings(kind, record, day)
-  const storedValues = isMetNow
+  const storedValues = shouldMarkAsMet
     ? mergeCarriedOverValues(await copyVisitForDay(kind, sameDayVisit, context, day), {
         record: storedAnswers,
         origins: findingOrigins,
@@ -282,7 +289,7 @@ const openConvertedVisit: VisitOpener = async (kind, query, context) => {
   }
 }
 
-const openersByType: Record<string, VisitOpener | undefined> = {
+const openersByQueryType: Record<string, VisitOpener | undefined> = {
   edit: openStoredVisit,
   create: openNewVisit,
   beginAgain: openForOtherResident,
@@ -290,4 +297,4 @@ const openersByType: Record<string, VisitOpener | undefined> = {
 }
 
 export const openVisit: VisitOpener = (kind, query, context) =>
-  (openersByType[toText(query.type)] ?? openBlankVisit)(kind, query, context)
+  (openersByQueryType[toText(query.type)] ?? openBlankVisit)(kind, query, context)

@@ -3,7 +3,7 @@ import { type CarriedOverValues, getValueNature, isDateWithoutFinding } from '@/
 import type { Form, FormRecord } from '@/forms/types'
 import { mergeLists } from '@/records/store-record'
 import { isSameValue } from '@/records/versions'
-import { SERVER_KEYS } from '../deleted-visits'
+import { SERVER_IDENTITY_KEYS } from '../deleted-visits'
 import { isResidentKey } from '../form/resident-fields'
 import { getValueGroups } from '../history-import/items'
 import type { VisitKind } from '../kind'
@@ -16,7 +16,7 @@ const MEETING_KEYS = ['followupMeth', 'visitEffect', 'flupDocId', 'flupDoc', 'vi
  * Keeps entered values, and what belongs to them: the rest of a pair, the date, the visit class. Replaces carried-over
  * and unchanged initial values by the initial values for the new resident. Returns only the replacements.
  */
-export function replaceCarriedOverValues(
+export function getReplacementValues(
   kind: VisitKind,
   form: Form,
   formerInitialValues: CarriedOverValues,
@@ -41,7 +41,7 @@ export function replaceCarriedOverValues(
   if (kind.classedBy?.some((key) => keptKeys.has(key))) keptKeys.add('followupClass')
   const listKeys = getListKeys(kind).filter((key) => key in record)
   const isReplaceable = (key: string) =>
-    ![...MEETING_KEYS, ...SERVER_KEYS, ...listKeys].includes(key) &&
+    ![...MEETING_KEYS, ...SERVER_IDENTITY_KEYS, ...listKeys].includes(key) &&
     !keptKeys.has(key) &&
     !isResidentKey(key) &&
     getValueNature(definition, key) !== 'own'

@@ -14,7 +14,7 @@ import { mergeEdit, mergeLists, type RecordEdit, type SavedRow, saveRecord } fro
 import { UserFacingError } from '@/records/user-facing-errors'
 import { isSameValue } from '@/records/versions'
 import { addRemovedDrugIds } from '@/upload/kind-parts'
-import { findDeletedVisitOfDay, RESTORED_COLUMNS, SERVER_KEYS } from '../deleted-visits'
+import { findDeletedVisitOfDay, NOT_DELETED_VALUES, SERVER_IDENTITY_KEYS } from '../deleted-visits'
 import { wasResidentMet } from '../form/codes'
 import { RESIDENT_DETAIL_KEYS } from '../form/resident-fields'
 import { getVisitRecordKind, type VisitKind, type VisitTable } from '../kind'
@@ -36,14 +36,14 @@ export interface SavedVisit extends SavedRow {
  * Returns the server identifiers of the stored visit. Those in the form may belong to a copied visit, or be older than
  * an upload. Only a changed inputter is taken from the form.
  */
-const getServerValues = (
+const getServerIdentityValues = (
   { blank }: VisitKind,
   formRecord: FormRecord,
   storedRecord: FormRecord,
   shownRecord: FormRecord,
 ) =>
   Object.fromEntries(
-    SERVER_KEYS.map((key) => [
+    SERVER_IDENTITY_KEYS.map((key) => [
       key,
       formRecord[key] === shownRecord[key]
         ? (storedRecord[key] ?? blank[key] ?? '')
@@ -59,10 +59,10 @@ export async function readArchiveValues(visit: FormRecord, isNew: boolean): Prom
   const { certNumId, residentName, divisionId, specPopClass } = visit
   try {
     const archiveRow = await findArchive(certNumId, undefined, residentName)
-    const grid = archiveRow?.divisionId
+    const gridId = archiveRow?.divisionId
     const archiveValues: FormRecord = {
       ...archiveRow?.archive,
-      ...{ divisionId: grid, infoDivisionId: grid, specPopClass: archiveRow?.specPopClass },
+      ...{ divisionId: gridId, infoDivisionId: gridId, specPopClass: archiveRow?.specPopClass },
     }
     const detailKeys = RESIDENT_DETAIL_KEYS.filter(
       (key) => isNew && key in visit && !isBlank(archiveValues[key]),
@@ -128,10 +128,10 @@ async function ensureDayIsFree(
   record: FormRecord,
   followupDate: number,
 ) {
-  const hasMoved =
+  const hasDayOrResidentChanged =
     storedTimeToDay(visit.followupDate) !== storedTimeToDay(followupDate) ||
     !isSameIdNumber(visit.certNumId, record.certNumId)
-  if (hasMoved && (await findVisitOnSameDay(kind, record, followupDate, Number(visit.id)))) {
+  if (hasDayOrResidentChanged && (await findVisitOnSameDay(kind, record, followupDate, Number(visit.id)))) {
     throw new UserFacingError('该日期已存在随访记录，请修改随访日期')
   }
 }
@@ -156,7 +156,7 @@ export async function saveVisit(
   const followupDate = dayToTime(recordToSave.followupDate || today(), 'utc') ?? Date.now()
   const { table, type } = getVisitRecordKind(kind.name)
 
-  function mergeContent(
+  function mergeWithStoredRecord(
     edit: RecordEdit,
     storedRecord: FormRecord,
     visit?: TableRow<VisitTable>,
@@ -184,8 +184,8 @@ export async function saveVisit(
   ): FormRecord {
     const { removeMedicineRecordIds } = storedRecord
     const visit = {
-      ...mergeContent(edit, storedRecord, row),
-      ...getServerValues(kind, recordToSave, storedRecord, shownRecord),
+      ...mergeWithStoredRecord(edit, storedRecord, row),
+      ...getServerIdentityValues(kind, recordToSave, storedRecord, shownRecord),
     }
     const record = kind.drugs
       ? addRemovedDrugIds(kind.drugs.list, { ...visit, removeMedicineRecordIds }, storedRecord)
@@ -212,7 +212,7 @@ export async function saveVisit(
     mergeWithRow: createRecordToStore,
     columns: (record, visit) => ({
       ...toVisitColumns({ table, type }, record),
-      ...(isDeleted(visit) && RESTORED_COLUMNS),
+      ...(isDeleted(visit) && NOT_DELETED_VALUES),
       data: JSON.stringify(kind.toStored?.(record) ?? record),
     }),
   })

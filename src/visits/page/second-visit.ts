@@ -114,7 +114,7 @@ export function mergeFormIntoVisit(
   storedRecord: FormRecord,
 ): FormRecord {
   const formRecord = form.record
-  const isMetNow =
+  const shouldMarkAsMet =
     !wasResidentMet(storedRecord) &&
     wasResidentMet(formRecord) &&
     !isEmptyFor.required(formRecord.visitEffect)
@@ -124,7 +124,7 @@ export function mergeFormIntoVisit(
   ])
   const record: FormRecord = {
     ...Object.fromEntries(blankEntries),
-    ...(isMetNow ? markAsMet(storedRecord, formRecord) : storedRecord),
+    ...(shouldMarkAsMet ? markAsMet(storedRecord, formRecord) : storedRecord),
     ...getNonEmptyValues(getSecondVisitValues(kind, form, openedValues, storedRecord)),
   }
   const mergedForm = { ...form, record }

@@ -57,7 +57,7 @@ export const hasSentSpecialArchive = ({ name }: SpecialArchiveConfig, visit: For
   wasSpecialArchiveSent(recordKinds[name].storedAs, String(visit.certNumId))
 
 /** Moves a special archive that was created for a mistyped ID number to the corrected one. */
-export async function renumberSpecialArchive(
+export async function updateSpecialArchiveIdNumber(
   { name }: SpecialArchiveConfig,
   formerNumber: string,
   { certNumId, residentName }: FormRecord,

@@ -7,7 +7,7 @@ import { REPLACES_SENT_ARCHIVE_MESSAGE } from '@/database/special-archives'
 import type { Form, FormRecord } from '@/forms/types'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { useAppStore } from '@/store/app'
-import { askForOtherKind, getOtherVisitKinds } from '../choose-other-kind'
+import { askForConversionKind, getConversionKinds } from '../choose-other-kind'
 import { getVisitRecordKind, type VisitKind } from '../kind'
 import { hasSentSpecialArchive, saveSpecialArchiveFromVisit } from './special-archive'
 
@@ -29,7 +29,7 @@ export function useNextSteps(
   rowId: Ref<number | undefined>,
   { settleInputs, getRecordToSave, leave }: PageActions,
 ) {
-  const app = useAppStore()
+  const appStore = useAppStore()
   const { page, type } = getVisitRecordKind(kind.name)
   const { archive } = kind
   const getCertNumId = () => String(form.record.certNumId ?? '')
@@ -42,7 +42,7 @@ export function useNextSteps(
       try {
         // Blocks the page, so that the doctor can't select another resident meanwhile.
         await withLoadingMask('正在生成专档…', () =>
-          saveSpecialArchiveFromVisit(archive, form.record, app.userInfo),
+          saveSpecialArchiveFromVisit(archive, form.record, appStore.userInfo),
         )
         $toast(
           hasSentSpecialArchive(archive, form.record)
@@ -58,7 +58,7 @@ export function useNextSteps(
   /** Opens the page of another kind with the values of this visit. */
   async function switchFormData(): Promise<void> {
     if (!(await settleInputs())) return
-    const targetKind = await askForOtherKind(kind.name, getCertNumId(), kind.noConversionMessage ?? '')
+    const targetKind = await askForConversionKind(kind.name, getCertNumId(), kind.noConversionMessage ?? '')
     if (!targetKind) return
     const openTargetPage = () => {
       const record = kind.prepareForConversion?.(getRecordToSave()) ?? getRecordToSave()
@@ -77,10 +77,16 @@ export function useNextSteps(
   async function openNewVisit(): Promise<void> {
     if (!(await settleInputs())) return
     const { residentName } = form.record
-    const startValues = kind.unscheduled ? { residentName, certNumId: getCertNumId() } : { id: rowId.value }
+    const newVisitParams = kind.unscheduled
+      ? { residentName, certNumId: getCertNumId() }
+      : { id: rowId.value }
     void leave(
       () =>
-        void $goLevel2(page, getCertNumId(), 'redirectTo', { mode: 'info', type: 'create', ...startValues }),
+        void $goLevel2(page, getCertNumId(), 'redirectTo', {
+          mode: 'info',
+          type: 'create',
+          ...newVisitParams,
+        }),
     )
   }
 
@@ -88,6 +94,6 @@ export function useNextSteps(
     createSpecialArchive,
     openNewVisit,
     switchFormData:
-      kind.noConversionMessage && getOtherVisitKinds(kind.name).length ? switchFormData : undefined,
+      kind.noConversionMessage && getConversionKinds(kind.name).length ? switchFormData : undefined,
   }
 }

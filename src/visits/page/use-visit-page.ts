@@ -27,7 +27,7 @@ import { runStepsAfterSave } from './after-save'
 import { deleteDraft, findDraft } from './draft'
 import { createBlankVisit, type VisitContext } from './new-visit'
 import { findInitialValuesFor, findOriginsOfFindings, type OpenedVisit, openVisit } from './open-visit'
-import { replaceCarriedOverValues } from './reassigned-visit'
+import { getReplacementValues } from './reassigned-visit'
 import { type SavedVisit, saveVisit } from './save-visit'
 import { useNextSteps } from './use-next-steps'
 import { useTabs } from './use-tabs'
@@ -43,12 +43,12 @@ function createRules(kind: VisitKind, form: Form): ValidationRules {
 }
 
 export function useVisitPage(kind: VisitKind) {
-  const app = useAppStore()
+  const appStore = useAppStore()
   const recordKind = getVisitRecordKind(kind.name)
   const form = useForm({
     definition: kind.form,
     record: kind.blank,
-    settings: () => app.setOptions,
+    settings: () => appStore.setOptions,
     state: { ...kind.state },
   })
   const rowId = computed((): number | undefined => recordPage.id.value as number | undefined)
@@ -68,15 +68,15 @@ export function useVisitPage(kind: VisitKind) {
     captureSnapshot: () => recordPage.captureSnapshot(),
   })
 
-  const getContext = (): VisitContext => ({
-    settings: app.setOptions,
-    signBookData: app.signBookData,
-    userInfo: app.userInfo,
+  const getVisitContext = (): VisitContext => ({
+    settings: appStore.setOptions,
+    signBookData: appStore.signBookData,
+    userInfo: appStore.userInfo,
   })
 
   async function openVisitOrBlank(query: PageQuery): Promise<OpenedVisit> {
     try {
-      const openedVisit = await openVisit(kind, query, getContext())
+      const openedVisit = await openVisit(kind, query, getVisitContext())
       return { ...openedVisit, isCopied: !!openedVisit.record.certNumId }
     } catch (error) {
       // Opens no empty form, because it would look like the stored visit.
@@ -104,7 +104,7 @@ export function useVisitPage(kind: VisitKind) {
     const currentVisit = { id: rowId.value, day: getFormDay(form) }
     const findInitialValues = async (idNumber: unknown) => {
       if (currentVisit.id === undefined) return undefined
-      return findInitialValuesFor(kind, idNumber, getContext(), currentVisit).catch((error) => {
+      return findInitialValuesFor(kind, idNumber, getVisitContext(), currentVisit).catch((error) => {
         console.warn('读取上次随访失败', errorText(error))
         return undefined
       })
@@ -113,10 +113,15 @@ export function useVisitPage(kind: VisitKind) {
       findInitialValues(former.certNumId),
       findInitialValues(certNumId),
     ])
-    const isImported = Object.values(form.origins).some(({ day }) => day)
-    if ((!formerInitialValues && !isImported) || form.record.certNumId !== certNumId) return
-    const blankVisit = createBlankVisit(kind, getContext(), { record: {}, origins: {} }, currentVisit.day)
-    const { record, origins } = replaceCarriedOverValues(
+    const hasImportedValues = Object.values(form.origins).some(({ day }) => day)
+    if ((!formerInitialValues && !hasImportedValues) || form.record.certNumId !== certNumId) return
+    const blankVisit = createBlankVisit(
+      kind,
+      getVisitContext(),
+      { record: {}, origins: {} },
+      currentVisit.day,
+    )
+    const { record, origins } = getReplacementValues(
       kind,
       form,
       formerInitialValues ?? blankVisit,
@@ -133,10 +138,10 @@ export function useVisitPage(kind: VisitKind) {
       kind.afterConversion?.(form)
     }
     // A stored visit keeps its next date. In a new one it can depend on the visit class.
-    const shouldPlanByClass =
+    const shouldPlanNextDateByClass =
       id === undefined && kind.classedBy && isSettingOn(form.settings().isAutoAddVisit)
     const fillInNextDate = kind.classedBy ? updateNextDate : fillInUsualNextDate
-    if (isConverted || shouldPlanByClass) fillInNextDate(form, undefined)
+    if (isConverted || shouldPlanNextDateByClass) fillInNextDate(form, undefined)
     await history.loadVisitDates()
   }
 
@@ -181,7 +186,7 @@ export function useVisitPage(kind: VisitKind) {
         Object.assign(form.origins, await findOriginsOfFindings(kind, form.record, day))
       }
       deleteDraft(recordKind, form.record.certNumId)
-      if (lastSavedVisit) await runStepsAfterSave(kind, form, lastSavedVisit, app.userInfo)
+      if (lastSavedVisit) await runStepsAfterSave(kind, form, lastSavedVisit, appStore.userInfo)
       await history.loadVisitDates()
       return undefined
     },
@@ -191,9 +196,9 @@ export function useVisitPage(kind: VisitKind) {
   })
 
   async function onSave(): Promise<void> {
-    const isStored = await recordPage.saveFormData()
+    const wasSaved = await recordPage.saveFormData()
     const shouldClose = kind.unscheduled || recordPage.query.mode === 'family'
-    if (isStored && shouldClose && !navigationState.pendingSwitchAfterSave) await $goBack()
+    if (wasSaved && shouldClose && !navigationState.pendingSwitchAfterSave) await $goBack()
   }
 
   const page = usePage()
@@ -203,12 +208,12 @@ export function useVisitPage(kind: VisitKind) {
     }),
   )
 
-  const getPlanningClass = () =>
+  const getClassForNextDate = () =>
     kind.classedBy && isSettingOn(form.settings().isAutoAddVisit)
       ? form.record.followupClass || undefined
       : undefined
   autoUpdateValue(form, 'nextFlupDate', {
-    from: getPlanningClass,
+    from: getClassForNextDate,
     propose: () => updateNextDate(form, undefined),
     within: () => form.record.followupDate,
   })

@@ -12,14 +12,14 @@ export interface DietaryGroup extends DietaryAdvice {
   foods: CatalogueFood[]
 }
 
-interface Product {
+interface CatalogueProduct {
   id: number
   store_name: string
   description: string | null
   diseaseType: string
 }
 
-type Units = readonly OptionItem[]
+type UnitOptions = readonly OptionItem[]
 
 export const htmlToText = (html: string, betweenTags = '') =>
   html
@@ -38,7 +38,7 @@ export function findValueAfterLabel(label: string, html: string): string {
 }
 
 /** Returns the code of the unit with this name, or with a similar one. */
-export function mapUnit(name: string, units: Units): string {
+export function mapUnit(name: string, units: UnitOptions): string {
   if (!name) return ''
   const unit =
     units.find(({ text }) => text === name) ??
@@ -51,12 +51,12 @@ const AMOUNT_PATTERN =
   /^(?:一次|每次)?各?\s*(\d+(?:\.\d+)?)\s*((?![次日天])\p{L}{0,2}?)\s*(?:\/次|每次)?(?:[，,；;。（(][^\d一二两三四五六七八九十半]*)?$/u
 
 /** Splits "一次10克" into 10 and the code of 克. The default unit is 克, and an unknown unit stays empty. */
-export function parseDosage(dosage: string, units: Units): Pick<DietaryFood, 'amount' | 'unit'> {
+export function parseDosage(dosage: string, units: UnitOptions): Pick<DietaryFood, 'amount' | 'unit'> {
   const [, amount = '', unit] = AMOUNT_PATTERN.exec(dosage) ?? []
   return { amount, unit: mapUnit(unit || '克', units) }
 }
 
-function toFood({ id, store_name, description }: Product, units: Units): CatalogueFood {
+function toFood({ id, store_name, description }: CatalogueProduct, units: UnitOptions): CatalogueFood {
   const html = description ?? ''
   return {
     id,
@@ -67,7 +67,7 @@ function toFood({ id, store_name, description }: Product, units: Units): Catalog
   }
 }
 
-function groupByDisease(products: Product[], units: Units): DietaryGroup[] {
+function groupByDisease(products: CatalogueProduct[], units: UnitOptions): DietaryGroup[] {
   const groups: Record<string, DietaryGroup> = {}
   for (const product of products) {
     const { diseaseType } = product
@@ -78,9 +78,9 @@ function groupByDisease(products: Product[], units: Units): DietaryGroup[] {
 }
 
 /** Returns foods grouped by disease. Without a catalogue, returns the built-in recommendations. */
-export async function getDietaryConfig(units: Units): Promise<DietaryGroup[]> {
+export async function getDietaryConfig(units: UnitOptions): Promise<DietaryGroup[]> {
   try {
-    const products = await sqlModel<Product>(
+    const products = await sqlModel<CatalogueProduct>(
       `SELECT product.id, store_name, description, diseaseType
          FROM tcm_product product JOIN tcm_category category ON cate_id = category.id
         WHERE diseaseType IS NOT NULL`,

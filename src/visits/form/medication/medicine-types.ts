@@ -77,16 +77,26 @@ export function getMedicineTypes(): MedicineTypeGroup[] {
   return otherNodes.length ? [...groups, { title: '其他种类', types: otherNodes.map(toOption) }] : groups
 }
 
-const listTypeNames = (nodes: readonly MedicineTypeNode[], parent = ''): [code: string, name: string][] =>
+const listTypeCodesAndNames = (
+  nodes: readonly MedicineTypeNode[],
+  parent = '',
+): [code: string, name: string][] =>
   nodes.flatMap((node) => {
     const { value, text } = toOption(node)
-    return [[value, parent ? `${parent} / ${text}` : text], ...listTypeNames(node.children ?? [], text)]
+    return [
+      [value, parent ? `${parent} / ${text}` : text],
+      ...listTypeCodesAndNames(node.children ?? [], text),
+    ]
   })
 
 /** Returns a name such as "高血压 / 钙拮抗剂", or an empty text for an unknown code. */
 export function getMedicineTypeName(code: string): string {
   const types = getDownloadedTypes()
-  return listTypeNames(types?.length ? types : drugDefaultData).find(([known]) => known === code)?.[1] ?? ''
+  return (
+    listTypeCodesAndNames(types?.length ? types : drugDefaultData).find(
+      ([listedCode]) => listedCode === code,
+    )?.[1] ?? ''
+  )
 }
 
 /**
