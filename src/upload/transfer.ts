@@ -124,11 +124,11 @@ export async function sendRecords(
   }
   for (const batch of splitIntoBatches(records.map(createRequestItem), ({ item }) => item)) {
     const sentRecords = batch.map((one) => one.sent)
-    const restoreAttempts = await saveAttempts(name, kind, sentRecords)
+    const restoreFormerAttempts = await saveAttempts(name, kind, sentRecords)
     const requestItems = batch.map(({ item }) => item)
     const resultsOrFailure = await uploadBatch(kind, requestItems, options)
     if (!Array.isArray(resultsOrFailure)) {
-      if (!mayHaveReachedServer(resultsOrFailure.why)) await restoreAttempts()
+      if (!mayHaveReachedServer(resultsOrFailure.why)) await restoreFormerAttempts()
       return { ...transfer, failure: resultsOrFailure }
     }
     const results = resultsOrFailure.map((result) => ({

@@ -31,7 +31,7 @@ async function checkServerReachable({ server = 'sysWebUrl' }: UploadKind): Promi
   })
 }
 
-async function checkAndSend(name: UploadKindName, ids: readonly RowId[], options: UploadOptions) {
+async function checkAndSendRecords(name: UploadKindName, ids: readonly RowId[], options: UploadOptions) {
   const kind: UploadKind = { ...(await loadUploadKind(name)), ...options.kind }
   const store = getRecordStore(name)
   await checkServerReachable(kind)
@@ -68,7 +68,7 @@ async function finishUpload(
     skippedCount,
     mergedCount,
     transfer,
-  }: Awaited<ReturnType<typeof checkAndSend>>,
+  }: Awaited<ReturnType<typeof checkAndSendRecords>>,
   options: UploadOptions,
 ): Promise<UploadOutcome> {
   const notes = [
@@ -122,7 +122,7 @@ async function uploadRows(
     return await finishUpload(
       name,
       ids,
-      await runExclusive(() => checkAndSend(name, ids, { ...options, sender })),
+      await runExclusive(() => checkAndSendRecords(name, ids, { ...options, sender })),
       options,
     )
   } catch (error) {

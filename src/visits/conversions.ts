@@ -32,7 +32,7 @@ const SHARED_KEY_MAPPINGS: readonly KeyMapping[] = [
 const REFERRAL_MAPPINGS: readonly KeyMapping[] = ['reasonRef', 'refHosp']
 
 /** Keys of the same value: in hypertension visits, and in diabetes and COPD visits. */
-const KEY_PAIRS: readonly (readonly [hypertension: string, others: string])[] = [
+const HYPERTENSION_KEY_PAIRS: readonly (readonly [hypertension: string, others: string])[] = [
   ['systolicPress', 'bloodPressure'],
   ['diastolicPress', 'bloodPressureTwo'],
   ['bodyMassIndex', 'currentBodMasIndx'],
@@ -64,19 +64,19 @@ const toOtherVisitReactionCode: ValueConverter = (code) =>
   (REACTION_CODES_IN_OTHER_VISITS[String(code)] ?? code)
 
 /** Copies the description together with the code, even if it is empty. */
-const copyReactionText: ValueConverter = (_, { advDrugReacDescr }) => advDrugReacDescr
+const getReactionDescription: ValueConverter = (_, { advDrugReacDescr }) => advDrugReacDescr
 
 const TO_HYPERTENSION_VISIT_MAPPINGS: readonly KeyMapping[] = [
   ...SHARED_KEY_MAPPINGS,
   ...REFERRAL_MAPPINGS,
-  ...KEY_PAIRS.map(([hypertension, others]): KeyMapping => [others, hypertension]),
+  ...HYPERTENSION_KEY_PAIRS.map(([hypertension, others]): KeyMapping => [others, hypertension]),
   ['adverseReactions', 'advDrugReac', toHypertensionVisitReactionCode],
-  ['adverseReactions', 'advDrugReacDescr', copyReactionText],
+  ['adverseReactions', 'advDrugReacDescr', getReactionDescription],
 ]
 
 const FROM_HYPERTENSION_VISIT_MAPPINGS: readonly KeyMapping[] = [
   ...SHARED_KEY_MAPPINGS,
-  ...KEY_PAIRS,
+  ...HYPERTENSION_KEY_PAIRS,
   ['advDrugReac', 'adverseReactions', toOtherVisitReactionCode],
 ]
 
@@ -109,7 +109,7 @@ export const HbpToDm = createConverter(
   [
     ...FROM_HYPERTENSION_VISIT_MAPPINGS,
     ...REFERRAL_MAPPINGS,
-    ['advDrugReac', 'advDrugReacDescr', copyReactionText],
+    ['advDrugReac', 'advDrugReacDescr', getReactionDescription],
   ],
   HYPERTENSION_DRUG_LIST_KEY,
   DIABETES_DRUG_LIST_KEY,

@@ -20,8 +20,8 @@ export function readRecentBodyMeasurements(
   certNumId: string,
 ): { record: FormRecord; day: string } | undefined {
   const measurements = platform.storage.get(STORAGE_KEY)
-  const isFresh =
+  const isRecent =
     isRecord(measurements) && timeSince(Number(measurements.time ?? 0)) <= MAX_MEASUREMENT_AGE_MS
-  if (!isFresh || !isSameIdNumber(certNumId, measurements.certNumId)) return undefined
+  if (!isRecent || !isSameIdNumber(certNumId, measurements.certNumId)) return undefined
   return { record: measurements, day: toText(measurements.day) || today() }
 }

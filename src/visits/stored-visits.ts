@@ -38,7 +38,7 @@ export async function findVisitsOfResident(kind: TableAndType, certNumId: string
  * Returns the values of some keys from all visits before a day. Doesn't load whole records, because they may hold
  * photos.
  */
-export async function findValuesBefore(
+export async function findValuesBeforeDay(
   kind: TableAndType,
   certNumId: unknown,
   day: string,

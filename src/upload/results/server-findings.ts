@@ -98,9 +98,9 @@ async function fetchLatestRecords(certNumId: unknown): Promise<GetLatestRecord |
 /** Finds out why the synchronisation didn't return a record: its resident has moved, or the server has lost it. */
 function compareResidentGrid(
   { row, isHandedOver }: DoubtfulRow,
-  getLatest: GetLatestRecord,
+  getLatestRecord: GetLatestRecord,
 ): ServerComparison {
-  const archive = getLatest('profile', ARCHIVE_KEY)
+  const archive = getLatestRecord('profile', ARCHIVE_KEY)
   // The resident may have another ID number after a move, and some servers hide the residents of colleagues.
   if (!archive) return { reason: DOUBT_REASONS.missed }
   if (toText(archive.divisionId) === toText(row.divisionId)) {
@@ -145,20 +145,22 @@ function compareArchive(
 function compareVisit(
   doubt: DoubtfulRow,
   latestVisit: StoredRecord | undefined,
-  getLatest: GetLatestRecord,
+  getLatestRecord: GetLatestRecord,
 ): ServerComparison {
   const { why, row, attempt } = doubt
   // A matching identifier is certain, whatever the day.
   if (latestVisit?.id && String(latestVisit.id) === toText(row.itemId)) return { found: latestVisit }
   if (why === 'renumbered') return { reason: DOUBT_REASONS.renumbered }
   if (!latestVisit)
-    return why === 'missed' && !getLatest('profile', ARCHIVE_KEY) ? { reason: DOUBT_REASONS.missed } : {}
+    return why === 'missed' && !getLatestRecord('profile', ARCHIVE_KEY)
+      ? { reason: DOUBT_REASONS.missed }
+      : {}
   const followupDate = getLastServerVersion(doubt).followupDate ?? row.followupDate
   const [visitDay, latestDay] = [followupDate, latestVisit.followupDate].map((value) =>
     formatLocalSyncDateKey(value),
   )
   if (latestDay! < visitDay!) return {}
-  if (why === 'missed') return compareResidentGrid(doubt, getLatest)
+  if (why === 'missed') return compareResidentGrid(doubt, getLatestRecord)
   if (latestDay! > visitDay!) return { reason: DOUBT_REASONS[why] }
   return matchesUpload(attempt, latestVisit) ? { found: latestVisit } : { reason: DOUBT_REASONS.another }
 }
@@ -172,12 +174,12 @@ export async function compareWithServer(
   { onAsking }: UploadOptions,
 ): Promise<ServerFinding[]> {
   const latestRecordKey = typeof kind.ifUnanswered === 'object' ? kind.ifUnanswered.askFor : undefined
-  function compare(doubt: DoubtfulRow, getLatest: GetLatestRecord): ServerComparison {
-    if (!latestRecordKey) return compareResidentGrid(doubt, getLatest)
-    const latestRecord = getLatest(name, latestRecordKey)
+  function compare(doubt: DoubtfulRow, getLatestRecord: GetLatestRecord): ServerComparison {
+    if (!latestRecordKey) return compareResidentGrid(doubt, getLatestRecord)
+    const latestRecord = getLatestRecord(name, latestRecordKey)
     return kind.onePerResident
       ? compareArchive(doubt, latestRecord)
-      : compareVisit(doubt, latestRecord, getLatest)
+      : compareVisit(doubt, latestRecord, getLatestRecord)
   }
   /** One request per resident, who may have many doubtful visits. */
   const repliesByResident = new Map<string, ReturnType<typeof fetchLatestRecords>>()
@@ -197,8 +199,10 @@ export async function compareWithServer(
     const canRequest = latestRecordKey || (why === 'missed' && 'certNumId' in row)
     try {
       if (canRequest && isServerReachable) {
-        const getLatest = await fetchOncePerResident(getLastServerVersion(doubt).certNumId ?? row.certNumId)
-        if (getLatest) return compare(doubt, getLatest)
+        const getLatestRecord = await fetchOncePerResident(
+          getLastServerVersion(doubt).certNumId ?? row.certNumId,
+        )
+        if (getLatestRecord) return compare(doubt, getLatestRecord)
         // The server refuses because it doesn't know the resident.
         if (why === 'new') return {}
       }

@@ -91,8 +91,8 @@ export async function countWaitingElsewhere(
   const countsByKind = getKindNamesWith('upload').map(async (name) => {
     const kind: RecordKind = recordKinds[name]
     const offeredRowsOfKind = offeredRows[name as UploadAllKind]
-    const isFullyOffered = offeredRowsOfKind !== undefined && !kind.storedAs
-    const waitingCount = isFullyOffered ? 0 : (await countWaiting(name)) - (offeredRowsOfKind?.length ?? 0)
+    const areAllRowsOffered = offeredRowsOfKind !== undefined && !kind.storedAs
+    const waitingCount = areAllRowsOffered ? 0 : (await countWaiting(name)) - (offeredRowsOfKind?.length ?? 0)
     const wasReasonRead = (id: RowId) =>
       !unreadFailures.some((one) => one.kind === name && String(one.id) === String(id))
     const refusedIds = await getRecordStore(name).findRefused()

@@ -53,7 +53,7 @@ export const getDrugRules = (
 })
 
 /** Returns NaN for a missing value or limit, so that comparisons with it are false. */
-const toNumber = (value: unknown) => (isBlank(value) ? Number.NaN : Number(value))
+const toNumberOrNaN = (value: unknown) => (isBlank(value) ? Number.NaN : Number(value))
 
-export const isAtLeast = (value: unknown, limit: unknown) => toNumber(value) >= toNumber(limit)
-export const isAtMost = (value: unknown, limit: unknown) => toNumber(value) <= toNumber(limit)
+export const isAtLeast = (value: unknown, limit: unknown) => toNumberOrNaN(value) >= toNumberOrNaN(limit)
+export const isAtMost = (value: unknown, limit: unknown) => toNumberOrNaN(value) <= toNumberOrNaN(limit)

@@ -96,14 +96,15 @@ const isRewritten = (now: string, before: string) =>
  * earlier day, only a replaced text gets a new date.
  */
 export function createFindingDateHandler(findingKey: string, dateKey: string): FieldHandler {
-  const updateDate = createMeasurementDateHandler(dateKey)
-  const updateDateWithUndo = withUndo([dateKey], [findingKey], updateDate)
+  const updateFindingDate = createMeasurementDateHandler(dateKey)
+  const updateFindingDateWithUndo = withUndo([dateKey], [findingKey], updateFindingDate)
   return (form, value, before) => {
     const { record, undoEntries, state } = form
     if (isRewritten(toText(value).trim(), toText(before?.[findingKey]).trim())) {
-      undoEntries.delete(updateDateWithUndo)
-      updateDate(form, value)
-    } else if (!state.editing || record.followupDate === today()) updateDateWithUndo(form, value, before)
+      undoEntries.delete(updateFindingDateWithUndo)
+      updateFindingDate(form, value)
+    } else if (!state.editing || record.followupDate === today())
+      updateFindingDateWithUndo(form, value, before)
   }
 }
 

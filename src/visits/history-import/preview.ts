@@ -5,7 +5,7 @@ const MAX_PREVIEW_LENGTH = 24
 const MIN_IMAGE_LENGTH = 512
 const BASE64_START_PATTERN = /^[A-Za-z\d+/=]{64}/
 
-const isImage = (text: string) =>
+const isImageData = (text: string) =>
   text.startsWith('data:image/') || (text.length > MIN_IMAGE_LENGTH && BASE64_START_PATTERN.test(text))
 
 /** Shortens a value for the list of importable fields. */
@@ -13,7 +13,7 @@ export function formatValuePreview(value: unknown): string {
   if (Array.isArray(value)) return `${value.length} 项`
   if (typeof value === 'object' && value !== null) return '已填写'
   const text = String(value ?? '')
-  if (isImage(text)) return '图片'
+  if (isImageData(text)) return '图片'
   return text.length > MAX_PREVIEW_LENGTH ? `${text.slice(0, MAX_PREVIEW_LENGTH)}…` : text || '空'
 }
 

@@ -33,7 +33,7 @@ const DEFAULT_VISIT_LIMIT = 50
 const MAX_VISIT_LIMIT = 200
 
 /** Smaller values are in seconds. */
-const MIN_MILLISECONDS = 1e12
+const MIN_TIMESTAMP_MS = 1e12
 
 /** Converts a typed ID number to the stored format. */
 const normalizeCertNumId = (certNumId: string) => certNumId.replace(/[\s']/g, '').toUpperCase()
@@ -41,7 +41,7 @@ const normalizeCertNumId = (certNumId: string) => certNumId.replace(/[\s']/g, ''
 function toTimestamp(value: unknown): number {
   if (isBlank(value)) return 0
   const number = Number(value)
-  if (!Number.isNaN(number)) return number < MIN_MILLISECONDS ? number * 1000 : number
+  if (!Number.isNaN(number)) return number < MIN_TIMESTAMP_MS ? number * 1000 : number
   return parseTime(value, 'local') ?? 0
 }
 

@@ -25,7 +25,7 @@ const LIST_COLUMNS = [
 
 const LIST_FORM_FIELDS = ['specPopClass', 'addFollowUpTimes', 'compeleteRate', 'visitEffect', 'firstFollowUp']
 
-type StoredRow = RowWithForm<Pick<TableRow<VisitTable>, (typeof LIST_COLUMNS)[number]>>
+type StoredVisitRow = RowWithForm<Pick<TableRow<VisitTable>, (typeof LIST_COLUMNS)[number]>>
 
 export function getFollowupStatus(followupDate: unknown): '已随访' | '未随访' {
   const [first, last] = getQuarterBounds()
@@ -40,7 +40,7 @@ export function getLastAddFollowUpTime(list: unknown): { addFollowUpTime: number
   return { addFollowUpTime: countsByQuarter[lastQuarterIndex] ?? 0, followupQuarter: lastQuarterIndex + 1 }
 }
 
-function toVisitRow({ form, ...row }: StoredRow) {
+function toVisitRow({ form, ...row }: StoredVisitRow) {
   const { addFollowUpTime, followupQuarter } = getLastAddFollowUpTime(form.addFollowUpTimes)
   return {
     ...row,
@@ -75,7 +75,7 @@ export async function readVisits<More extends object = object>(
   extraContent: Partial<Pick<ListQuery, 'columns' | 'formFields'>> = {},
 ): Promise<PagedRows<VisitRow & More>> {
   const { columns = [], formFields = [] } = extraContent
-  const { rows, total, listed } = await readListPage<StoredRow & More>(
+  const { rows, total, listed } = await readListPage<StoredVisitRow & More>(
     {
       table,
       kind: type === undefined ? [] : [{ column: 'type', operator: '=', values: [type] }],

@@ -116,10 +116,10 @@ export async function mergeDrugs(
   )
   const { type } = { ...parseRecord(query.data) }
   const previousDrugs = convert?.({ ...parseRecord(previousVisit?.data), type }, settings)[list]
-  const isStopped = (drug: FormRecord) =>
+  const wasDrugStopped = (drug: FormRecord) =>
     findCounterpart(drug, toRecords<FormRecord>(previousDrugs)) &&
     !findCounterpart(drug, toRecords<FormRecord>(converted[list]))
-  const continuedDrugs = toRecords<FormRecord>(copied[list]).filter((drug) => !isStopped(drug))
+  const continuedDrugs = toRecords<FormRecord>(copied[list]).filter((drug) => !wasDrugStopped(drug))
   return mergeLists([list], { now: converted, shown: {} }, { [list]: continuedDrugs })
 }
 

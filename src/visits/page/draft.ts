@@ -74,16 +74,16 @@ export async function findDraft(kind: VisitRecordKind, query: PageQuery): Promis
   return { open: openedVisit, record, origins }
 }
 
-const hasChanges = ({ open, record }: Draft) =>
+const hasDraftChanged = ({ open, record }: Draft) =>
   buildChangeSignature(record) !== buildChangeSignature(open.record)
 
-const allKinds: readonly RecordKind[] = Object.values(recordKinds)
+const allRecordKinds: readonly RecordKind[] = Object.values(recordKinds)
 
 /** Returns the drafts with changes, of all kinds. */
 export const readUnsavedDrafts = () =>
-  allKinds.flatMap((kind) =>
+  allRecordKinds.flatMap((kind) =>
     Object.values(readDrafts(kind))
-      .filter(hasChanges)
+      .filter(hasDraftChanged)
       .map(({ record: { residentName, certNumId } }) => ({
         kind,
         title: `${residentName ? `${residentName}的` : ''}${kind.tab?.name}`,
@@ -94,9 +94,9 @@ export const readUnsavedDrafts = () =>
 
 /** Called when the doctor leaves the tabs, because unchanged drafts would never be opened again. */
 export function deleteUnchangedDrafts(): void {
-  for (const kind of allKinds) {
+  for (const kind of allRecordKinds) {
     const drafts = Object.entries(readDrafts(kind))
-    const changedDrafts = drafts.filter(([, draft]) => hasChanges(draft))
+    const changedDrafts = drafts.filter(([, draft]) => hasDraftChanged(draft))
     if (changedDrafts.length < drafts.length) writeDrafts(kind, Object.fromEntries(changedDrafts))
   }
 }

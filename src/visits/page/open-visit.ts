@@ -21,7 +21,7 @@ import { isResidentTemporarilyLost, wasResidentMet } from '../form/codes'
 import { getCompleteVisitDates } from '../form/dates'
 import { getVisitRecordKind, type VisitKind } from '../kind'
 import {
-  findValuesBefore,
+  findValuesBeforeDay,
   findVisitById,
   findVisitsOfResident,
   isDueVisit,
@@ -104,7 +104,7 @@ export async function findOriginsOfFindings(
   // Compares the record with itself, to find all findings with an earlier date.
   const findingKeys = Object.keys(findOriginsIn([record]))
   if (!findingKeys.length) return {}
-  return findValuesBefore(getVisitRecordKind(kind.name), record.certNumId, day, findingKeys).then(
+  return findValuesBeforeDay(getVisitRecordKind(kind.name), record.certNumId, day, findingKeys).then(
     findOriginsIn,
     () => ({}),
   )

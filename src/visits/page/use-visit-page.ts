@@ -36,10 +36,12 @@ import { useVisitHistory } from './use-visit-history'
 const MISSED_VISIT_REQUIRED_KEYS = ['residentName', 'certNumId', 'followupDate', 'followupMeth']
 
 function createRules(kind: VisitKind, form: Form): ValidationRules {
-  const rules = Object.entries({ certNumId: required('请先确认个人信息'), ...kind.rules(form) })
+  const ruleEntries = Object.entries({ certNumId: required('请先确认个人信息'), ...kind.rules(form) })
   // An outcome counts only if the form shows it.
   const isMissed = !wasResidentMet(form.record) && form.shownKeys().includes('visitEffect')
-  return Object.fromEntries(rules.filter(([key]) => !isMissed || MISSED_VISIT_REQUIRED_KEYS.includes(key)))
+  return Object.fromEntries(
+    ruleEntries.filter(([key]) => !isMissed || MISSED_VISIT_REQUIRED_KEYS.includes(key)),
+  )
 }
 
 export function useVisitPage(kind: VisitKind) {

@@ -69,12 +69,14 @@ export interface MedicineTypeGroup {
 export function getMedicineTypes(): MedicineTypeGroup[] {
   const nodes = sortNodes(getDownloadedTypes() ?? drugDefaultData)
   const nodesWithChildren = nodes.filter(({ children }) => children?.length)
-  const otherNodes = nodes.filter((node) => !nodesWithChildren.includes(node))
+  const nodesWithoutChildren = nodes.filter((node) => !nodesWithChildren.includes(node))
   const groups = nodesWithChildren.map((node) => ({
     title: toOption(node).text,
     types: sortNodes(node.children ?? []).map(toOption),
   }))
-  return otherNodes.length ? [...groups, { title: '其他种类', types: otherNodes.map(toOption) }] : groups
+  return nodesWithoutChildren.length
+    ? [...groups, { title: '其他种类', types: nodesWithoutChildren.map(toOption) }]
+    : groups
 }
 
 const listTypeCodesAndNames = (
