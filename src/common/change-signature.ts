@@ -31,17 +31,19 @@ export function buildChangeSignature(value: unknown, depth = 0): string {
 
   if (Array.isArray(value)) {
     if (depth >= SIG_MAX_DEPTH) return `arr(${value.length})`
-    const items = value.slice(0, SIG_MAX_ITEMS).map((item) => `,${buildChangeSignature(item, depth + 1)}`)
-    return `[${value.length}${items.join('')}${value.length > SIG_MAX_ITEMS ? ',…' : ''}]`
+    const itemSignatures = value
+      .slice(0, SIG_MAX_ITEMS)
+      .map((item) => `,${buildChangeSignature(item, depth + 1)}`)
+    return `[${value.length}${itemSignatures.join('')}${value.length > SIG_MAX_ITEMS ? ',…' : ''}]`
   }
 
   const keys = depth < SIG_MAX_DEPTH && tryGetKeys(value)
   if (!keys) return 'obj'
   const record = value as Record<string, unknown>
-  const members = keys
+  const memberSignatures = keys
     .slice(0, SIG_MAX_KEYS)
     .map((key) => `,${key}=${buildChangeSignature(record[key], depth + 1)}`)
-  return `{${keys.length}${members.join('')}${keys.length > SIG_MAX_KEYS ? ',…' : ''}}`
+  return `{${keys.length}${memberSignatures.join('')}${keys.length > SIG_MAX_KEYS ? ',…' : ''}}`
 }
 
 /** Detects whether a form has changed since it was loaded or last saved. */

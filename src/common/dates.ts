@@ -60,11 +60,11 @@ export function getQuarterRange(quarter: number, year = new Date().getFullYear()
 }
 
 /** Rows store a day as the time at which it begins, either in UTC or in the device's time zone. */
-export type Zone = 'utc' | 'local'
+export type TimeZone = 'utc' | 'local'
 
 export const today = (): string => dayjs().format('YYYY-MM-DD')
 
-export const timeToDay = (time: number, zone: Zone): string =>
+export const timeToDay = (time: number, zone: TimeZone): string =>
   zone === 'utc' ? new Date(time).toISOString().slice(0, 10) : dayjs(time).format('YYYY-MM-DD')
 
 const DAY_MS = 86_400_000
@@ -102,7 +102,7 @@ function parseDateText(text: string): { day: string; clock?: string } | undefine
  * Parses a time from a server: milliseconds, or a text with a date. A date without a time of day begins in the given
  * zone. Returns undefined if there is no valid time.
  */
-export function parseTime(value: unknown, zone: Zone): number | undefined {
+export function parseTime(value: unknown, zone: TimeZone): number | undefined {
   if (typeof value === 'number') return Number.isFinite(value) ? value : undefined
   const text = String(value ?? '').trim()
   const { day, clock } = parseDateText(text) ?? {}
@@ -121,7 +121,8 @@ export function parseDay(value: unknown): string {
 }
 
 /** Returns the time at which a day begins. A time of day in the text is ignored. */
-export const dayToTime = (text: unknown, zone: Zone): number | undefined => parseTime(parseDay(text), zone)
+export const dayToTime = (text: unknown, zone: TimeZone): number | undefined =>
+  parseTime(parseDay(text), zone)
 
 /** Returns the same day of a later month, or its last day if that month is shorter. */
 export const addMonths = (day: string, months: number): string =>

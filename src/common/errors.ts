@@ -49,7 +49,7 @@ export const isNetworkError = (error: unknown): boolean =>
   /request:fail|network error|timeout|connect failed|network unavailable/i.test(errorText(error))
 
 /** The first matching pattern applies. 500 must stand alone, because ID numbers and amounts can contain it. */
-const MESSAGE_RULES: readonly (readonly [RegExp, string])[] = [
+const ERROR_TRANSLATIONS: readonly (readonly [RegExp, string])[] = [
   [NETWORK_ERROR_PATTERN, '网络请求失败，请检查网络连接后重试'],
   [/404 not found/, getStatusMessage(404)],
   [/internal server error|(?<!\d|\d[.,])500(?!\d|[.,]\d)/, getStatusMessage(500)],
@@ -72,6 +72,7 @@ export function translateError(error: unknown): string {
       : `${statusText}（HTTP ${status}）`
   }
   return (
-    MESSAGE_RULES.find(([pattern]) => pattern.test(lowerCaseText))?.[1] ?? (text || UNKNOWN_ERROR_MESSAGE)
+    ERROR_TRANSLATIONS.find(([pattern]) => pattern.test(lowerCaseText))?.[1] ??
+    (text || UNKNOWN_ERROR_MESSAGE)
   )
 }

@@ -1,7 +1,7 @@
 /** Splits work on many rows into batches, so that no single statement blocks the database for long. */
 
-/** Binds a whole list to one question mark: `id ${IN_LIST}`. */
-export const IN_LIST = 'IN (SELECT value FROM json_each(?))'
+/** Binds a whole list to one question mark: `id ${IN_LIST_SQL}`. */
+export const IN_LIST_SQL = 'IN (SELECT value FROM json_each(?))'
 
 /** Yields the list in batches of `batchSize`, with a pause between them. */
 export async function* inBatches<T>(list: readonly T[], batchSize: number, pauseMs = 0): AsyncGenerator<T[]> {

@@ -148,7 +148,7 @@ export const buildNotEmptyCondition = (column: string): string =>
 /** Without a type, matches every row, because tables without the column `type` contain records of one kind. */
 export const buildTypeCondition = (type?: number): string => (type === undefined ? 'true' : `type = ${type}`)
 
-/** Returns an ID number with "x" and with "X" at its end, to be bound to `IN_LIST`: tables contain both. */
+/** Returns an ID number with "x" and with "X" at its end, to be bound to `IN_LIST_SQL`: tables contain both. */
 export const getCaseVariants = (value: unknown): unknown[] => [
   value,
   String(value).toUpperCase(),

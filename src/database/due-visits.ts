@@ -2,7 +2,7 @@
  * Due visits: rows that only say when a resident's first visit for a disease is due. They have no date and aren't
  * uploaded. They can be deleted without loss, because no doctor has entered anything.
  */
-import { IN_LIST } from './batches'
+import { IN_LIST_SQL } from './batches'
 import { businessTables } from './business-tables'
 import type { Tx } from './operations'
 import { buildResidentCondition } from './residents'
@@ -35,7 +35,7 @@ async function deleteDueVisits(tx: Tx, condition: string, values: readonly unkno
     `SELECT id FROM followUp AS awaited WHERE ${buildDueVisitCondition(followUp)} AND ${condition}`,
     values,
   )
-  if (rows.length) await tx.delModel('followUp', `id ${IN_LIST}`, [rows.map(({ id }) => id)])
+  if (rows.length) await tx.delModel('followUp', `id ${IN_LIST_SQL}`, [rows.map(({ id }) => id)])
   return rows.length > 0
 }
 

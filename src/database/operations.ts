@@ -17,7 +17,7 @@ export type SqlParameters = readonly unknown[]
 /** Decides when a database operation runs: at once, in the write queue, or as a step of a transaction. */
 export type Scheduler = <T>(work: () => Promise<T>) => Promise<T>
 
-export interface PageOptions {
+export interface PageQuery {
   column: string
   where?: string
   count: number
@@ -186,7 +186,7 @@ export function createDatabaseOperations(schedule: Scheduler) {
         return query<T>(`SELECT * FROM ${quote(table)}${options && ` WHERE ${options}`}`, values)
       }),
 
-    pageModel: <T = SqlRow>(table: string, page: PageOptions, values: SqlParameters = []): Promise<T[]> =>
+    pageModel: <T = SqlRow>(table: string, page: PageQuery, values: SqlParameters = []): Promise<T[]> =>
       schedule(async () => {
         if (!isRecord(page)) throw new Error('The first parameter of Model.limit should be "Object".')
         const { column, where, count, number } = page

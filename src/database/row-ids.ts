@@ -1,5 +1,5 @@
 import { continueRowIdsAfter } from '@/common/row-ids'
-import { IN_LIST } from './batches'
+import { IN_LIST_SQL } from './batches'
 import { businessTables } from './business-tables'
 import { queryWithoutWaiting as sqlModel } from './connection'
 import type { Tx } from './operations'
@@ -10,7 +10,7 @@ import type { Tx } from './operations'
  */
 export async function reserveRowIds(reader: Pick<Tx, 'sqlModel'> = { sqlModel }): Promise<void> {
   const [row] = await reader.sqlModel<{ highest: number | null }>(
-    `SELECT max(seq) AS highest FROM sqlite_sequence WHERE name ${IN_LIST}`,
+    `SELECT max(seq) AS highest FROM sqlite_sequence WHERE name ${IN_LIST_SQL}`,
     [[...Object.keys(businessTables), 'tcm_dietary_followup']],
   )
   continueRowIdsAfter(row?.highest ?? 0)

@@ -17,14 +17,14 @@ export interface ColumnRules {
 export type ColumnDefinition = ColumnType | ColumnRules
 export type ColumnDefinitions = Readonly<Record<string, ColumnDefinition>>
 
-export const columnsOfType =
+export const createColumnFactory =
   <T extends string>(type: T) =>
   <Name extends string>(...names: Name[]) =>
     Object.fromEntries(names.map((name) => [name, type])) as Record<Name, T>
 
 /** `text('a', 'b')` returns the columns `{ a: 'text', b: 'text' }`. */
-const text = columnsOfType('text')
-const number = columnsOfType('number')
+const text = createColumnFactory('text')
+const number = createColumnFactory('number')
 
 const rowIdColumn = {
   type: 'number',

@@ -86,7 +86,7 @@ export async function runQueuedSqliteWriteStatement(sql: string, values?: SqlPar
  * Fails the transaction rather than the write, which may come from another page. Counts checks instead of time, because
  * the device may sleep in between.
  */
-function watchForStall() {
+function watchForStalledTransaction() {
   let runningSteps = 0
   let idleChecks = 0
   let timer: ReturnType<typeof setInterval> | undefined
@@ -124,7 +124,7 @@ async function isTransactionLost(): Promise<boolean> {
 
 /** Bypasses the write queue. Only the preparation of the database may do so, because queued writes wait for it. */
 export async function runTransactionOutsideQueue<T>(body: (tx: Tx) => Promise<T>): Promise<T> {
-  const stallWatch = watchForStall()
+  const stallWatch = watchForStalledTransaction()
   // Steps run one after the other, so that the transaction never ends before a running step.
   const stepQueue = createQueue()
   let isTransactionOpen = true

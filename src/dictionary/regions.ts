@@ -21,18 +21,18 @@ function getColumnValues(region: Region): unknown[] {
   })
 }
 
-let isUpdating = false
+let isUpdatingRegions = false
 
 /**
  * Replaces all stored regions. Skips regions without a code, because they can't be selected. Shows the doctor a message
  * in place of throwing an error.
  */
 export async function updateBladeRegionDB(regionList: readonly Region[]): Promise<void> {
-  if (isUpdating) {
+  if (isUpdatingRegions) {
     console.warn('【数据同步】>>> 行政区划同步进行中，跳过本次并发调用')
     return
   }
-  isUpdating = true
+  isUpdatingRegions = true
   try {
     const regions = regionList.filter(({ code }) => code)
     if (!regions.length) throw new Error('没有一个区划有代码')
@@ -49,7 +49,7 @@ export async function updateBladeRegionDB(regionList: readonly Region[]): Promis
     console.error('【数据同步】>>> 行政区划更新失败:', error)
     $toast('区划数据入库失败')
   } finally {
-    isUpdating = false
+    isUpdatingRegions = false
   }
 }
 

@@ -2,7 +2,7 @@
 
 import { withLoadingMask } from '@/common/loading-mask'
 import { $toast } from '@/common/toast'
-import { IN_LIST } from '@/database/batches'
+import { IN_LIST_SQL } from '@/database/batches'
 import { type BusinessTable, type BusinessTableName, businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { type DeletionNote, softDeleteModel } from '@/database/soft-delete'
@@ -19,7 +19,7 @@ export const getDeletionQuestion = ({ residentName, certNumId }: ListRow, record
 async function isAnyOnServer(table: BusinessTableName, ids: readonly ListRow['id'][]): Promise<boolean> {
   const { key, status, keepsServerData }: BusinessTable = businessTables[table]
   const editedCondition = keepsServerData ? 'serverData IS NOT NULL' : 'false'
-  const condition = `${key} ${IN_LIST} AND (${status} = '已上传' OR ${editedCondition})`
+  const condition = `${key} ${IN_LIST_SQL} AND (${status} = '已上传' OR ${editedCondition})`
   return (await sqlModel(`SELECT 1 FROM ${table} WHERE ${condition} LIMIT 1`, [ids])).length > 0
 }
 
@@ -27,7 +27,7 @@ async function isAnyOnServer(table: BusinessTableName, ids: readonly ListRow['id
 export async function deleteListRows(ids: readonly ListRow['id'][], note: DeletionNote): Promise<void> {
   const { table } = note
   try {
-    const condition = `${businessTables[table].key} ${IN_LIST}`
+    const condition = `${businessTables[table].key} ${IN_LIST_SQL}`
     const deletedCount = await withLoadingMask('删除中...', () =>
       softDeleteModel(table, condition, note, [ids]),
     )

@@ -32,7 +32,7 @@ import { isSameValue } from './versions'
 
 const EXAM_LIST_KEYS = Object.keys(EXAM_RECORD_KEYS) as ExamListKey[]
 
-interface Correction {
+interface ResidentCorrection {
   /** The former ID number. It is equal to `to` if only the name was corrected. */
   from: string
   to: string
@@ -48,7 +48,7 @@ interface Correction {
  * Replaces the ID number everywhere in a record. A household can contain it for its head, a member and the signer of a
  * contract.
  */
-function replaceIdNumber(value: unknown, correction: Correction): unknown {
+function replaceIdNumber(value: unknown, correction: ResidentCorrection): unknown {
   if (Array.isArray(value)) return value.map((item) => replaceIdNumber(item, correction))
   if (!isRecord(value)) return isSameIdNumber(value, correction.from) ? correction.to : value
   return Object.fromEntries(
@@ -56,7 +56,7 @@ function replaceIdNumber(value: unknown, correction: Correction): unknown {
   )
 }
 
-const replaceNameAndIdNumber = <Value>(value: Value, correction: Correction) =>
+const replaceNameAndIdNumber = <Value>(value: Value, correction: ResidentCorrection) =>
   replaceIdNumber(
     replaceNames(
       value,
@@ -69,23 +69,23 @@ const replaceNameAndIdNumber = <Value>(value: Value, correction: Correction) =>
  * Whether the record contains the former number with another resident's name, because a mistyped number can be that of
  * another resident.
  */
-const isAboutOtherResident = (value: unknown, { from, isAboutResident }: Correction): boolean =>
+const isAboutOtherResident = (value: unknown, { from, isAboutResident }: ResidentCorrection): boolean =>
   findPeople(value).some(({ certNumId, name }) => isSameIdNumber(certNumId, from) && !isAboutResident(name))
 
 /**
  * Whether only the name was corrected. Records aren't uploaded for that, because old ones would overwrite the changes of
  * colleagues on the server.
  */
-const isNameCorrection = ({ from, to }: Pick<Correction, 'from' | 'to'>) => isSameIdNumber(from, to)
+const isNameCorrection = ({ from, to }: Pick<ResidentCorrection, 'from' | 'to'>) => isSameIdNumber(from, to)
 
-async function correctRows(tx: Tx, entry: BusinessTable, correction: Correction): Promise<number> {
+async function correctRows(tx: Tx, entry: BusinessTable, correction: ResidentCorrection): Promise<number> {
   const { table, key, status } = entry
   const unsentCondition = correction.onlyUnsent
     ? `(${buildUnsentCondition(entry)} OR ${buildDueVisitCondition(entry)})`
     : 'true'
-  const editMarkColumns = Object.keys(getColumnsEditedWithData(entry))
+  const columnsEditedWithData = Object.keys(getColumnsEditedWithData(entry))
   const condition = `${buildAboutResidentCondition(entry)} AND ${unsentCondition} AND ${notDeletedCondition()}`
-  let count = 0
+  let correctedCount = 0
   for (const { data, ...row } of await tx.findModel(table, condition, [correction.from])) {
     const storedRecord = parseRecord(data)
     // Compares the row's columns, because the record in `data` can have another name from the server. A household's
@@ -104,16 +104,16 @@ async function correctRows(tx: Tx, entry: BusinessTable, correction: Correction)
       }),
       // Writes the row's own values to these columns, because the database would otherwise mark the row as unsent.
       ...(isNameCorrection(correction)
-        ? Object.fromEntries(editMarkColumns.map((column) => [column, row[column]]))
+        ? Object.fromEntries(columnsEditedWithData.map((column) => [column, row[column]]))
         : { [status]: '未上传' }),
     })
-    count++
+    correctedCount++
   }
-  return count
+  return correctedCount
 }
 
 /** Dietary recommendations aren't uploaded, but the next order contains the resident's name. */
-async function correctDietaryRecommendations(tx: Tx, correction: Correction): Promise<number> {
+async function correctDietaryRecommendations(tx: Tx, correction: ResidentCorrection): Promise<number> {
   const { from, to, residentName } = correction
   const table = 'tcm_dietary_followup'
   const residentRows = await tx.findModel(table, `${buildResidentCondition()} AND ${notDeletedCondition()}`, [
@@ -128,9 +128,9 @@ async function correctDietaryRecommendations(tx: Tx, correction: Correction): Pr
 }
 
 /** Corrects special archives and exams, which are lists in storage. */
-function correctListsInStorage(correction: Correction): number {
+function correctListsInStorage(correction: ResidentCorrection): number {
   const { from, to, onlyUnsent } = correction
-  let count = 0
+  let totalCount = 0
   for (const key of SPECIAL_ARCHIVE_KEYS) {
     try {
       const archive = findSpecialArchive(key, from)
@@ -139,7 +139,7 @@ function correctListsInStorage(correction: Correction): number {
       if (!archive || hasArchiveWithNewIdNumber || isAboutOtherResident(archive, correction)) continue
       upsertSpecialArchiveStorageEntry(key, replaceNameAndIdNumber(archive, correction))
       if (!isNameCorrection(correction)) deleteSpecialArchive(key, from)
-      count++
+      totalCount++
     } catch (error) {
       console.error('更正专档的居民信息失败', errorText(error))
     }
@@ -156,9 +156,9 @@ function correctListsInStorage(correction: Correction): number {
         shouldCorrect(entry) ? { ...replaceNameAndIdNumber(entry, correction), ...statusChange } : entry,
       )
     }
-    count += correctedCount
+    totalCount += correctedCount
   }
-  return count
+  return totalCount
 }
 
 /**
@@ -211,8 +211,8 @@ export async function correctResidentInRecords(
     isAboutResident,
     onlyUnsent: onlyUnsent && !changesOnlyName,
   }
-  let count = await correctDietaryRecommendations(tx, correction)
+  let correctedCount = await correctDietaryRecommendations(tx, correction)
   const { profile, ...otherTables } = businessTables
-  for (const entry of Object.values(otherTables)) count += await correctRows(tx, entry, correction)
-  return count + correctListsInStorage(correction)
+  for (const entry of Object.values(otherTables)) correctedCount += await correctRows(tx, entry, correction)
+  return correctedCount + correctListsInStorage(correction)
 }

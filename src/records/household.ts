@@ -211,23 +211,23 @@ export const parseFamilySignMemberText = (
 export const isUnsentContract = ({ modStat, no }: FamilyContract): boolean =>
   modStat === CHANGED_LOCALLY_STATE && !no
 
-const toTime = (value: unknown) => parseTime(value, 'utc') ?? Number.NaN
+const parseUtcTime = (value: unknown) => parseTime(value, 'utc') ?? Number.NaN
 
 /** Returns the contract that was signed last, or the first one if none has a valid date. */
 export function findLatestFamilyContractForm(contracts: unknown): StoredRecord | undefined {
   return toRecords(contracts).reduce<StoredRecord | undefined>((latest, contract) => {
     if (!latest) return contract
-    const signingTime = toTime(contract.signaTime)
+    const signingTime = parseUtcTime(contract.signaTime)
     const isLater =
-      signingTime > toTime(latest.signaTime) ||
-      (!Number.isNaN(signingTime) && Number.isNaN(toTime(latest.signaTime)))
+      signingTime > parseUtcTime(latest.signaTime) ||
+      (!Number.isNaN(signingTime) && Number.isNaN(parseUtcTime(latest.signaTime)))
     return isLater ? contract : latest
   }, undefined)
 }
 
 /** Returns the time at which the latest contract ends, or 0 without one. Terminated contracts don't count. */
 export const resolveFamilyContractLatestTermEndTimestamp = (contracts: unknown): number =>
-  toTime(findLatestFamilyContractForm(omitTerminatedContracts(contracts))?.validTermYear) || 0
+  parseUtcTime(findLatestFamilyContractForm(omitTerminatedContracts(contracts))?.validTermYear) || 0
 
 const hasSameArchiveNumber = ({ infoNum }: FamilyMember, line: ContractLine): boolean =>
   Boolean(infoNum) && toText(line.infoNum) === toText(infoNum)
@@ -251,7 +251,7 @@ function findMemberLine(member: FamilyMember, lines: readonly ContractLine[]): C
  * Assigns each contract line to one member. Members with a matching archive number come first, so that no other member
  * with the same name gets their line.
  */
-export function mapLinesToMembers(
+export function mapContractLinesToMembers(
   lines: readonly ContractLine[],
   members: readonly FamilyMember[],
 ): Map<ContractLine, FamilyMember> {
@@ -271,14 +271,14 @@ export function mapLinesToMembers(
   return membersByLine
 }
 
-const getIdentifiers = ({ certNumId, residentName }: StoredRecord): string[] =>
+const getMemberIdentifiers = ({ certNumId, residentName }: StoredRecord): string[] =>
   [certNumId, residentName].map((identifier) => String(identifier ?? '').trim()).filter(Boolean)
 
 /** Returns the members that aren't in the other list. The same ID number or the same name is enough for a match. */
 export function findMissingMembers(members: unknown, otherMembers: unknown): StoredRecord[] {
-  const otherIdentifiers = new Set(toRecords(otherMembers).flatMap(getIdentifiers))
+  const otherIdentifiers = new Set(toRecords(otherMembers).flatMap(getMemberIdentifiers))
   return toRecords(members).filter((member) => {
-    const identifiers = getIdentifiers(member)
+    const identifiers = getMemberIdentifiers(member)
     return identifiers.length > 0 && !identifiers.some((identifier) => otherIdentifiers.has(identifier))
   })
 }
@@ -286,7 +286,7 @@ export function findMissingMembers(members: unknown, otherMembers: unknown): Sto
 /** Returns false if one of the lists has neither names nor ID numbers, because it can't be compared. */
 export function haveNoCommonMember(members: unknown, otherMembers: unknown): boolean {
   const [identifiers, otherIdentifiers] = [members, otherMembers].map((people) =>
-    toRecords(people).flatMap(getIdentifiers),
+    toRecords(people).flatMap(getMemberIdentifiers),
   )
   return (
     identifiers!.length > 0 &&

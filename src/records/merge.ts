@@ -50,9 +50,9 @@ const isEmpty = (value: unknown) => isSameValue(value, undefined)
 const isFilled = (value: unknown) => !isEmpty(value) && !isSameValue(value, 0)
 
 /** Creates a function that compares two rows by the first key for which both have a value. */
-const createKeyMatcher = (keys: readonly string[]) => (one: StoredRecord, other: StoredRecord) => {
-  const key = keys.find((name) => isFilled(one[name]) && isFilled(other[name]))
-  return key !== undefined && isSameValue(one[key], other[key])
+const createKeyMatcher = (keys: readonly string[]) => (row: StoredRecord, otherRow: StoredRecord) => {
+  const key = keys.find((name) => isFilled(row[name]) && isFilled(otherRow[name]))
+  return key !== undefined && isSameValue(row[key], otherRow[key])
 }
 
 const hasServerId = (row: StoredRecord) => SERVER_ID_KEYS.some((name) => isFilled(row[name]))
@@ -62,15 +62,15 @@ const hasServerId = (row: StoredRecord) => SERVER_ID_KEYS.some((name) => isFille
  * same as one without a number if their doctors differ, unless an earlier version has the same doctor.
  */
 function isFromOtherDoctor(
-  one: StoredRecord,
-  other: StoredRecord,
+  row: StoredRecord,
+  otherRow: StoredRecord,
   earlierVersions: readonly (StoredRecord | undefined)[],
 ) {
-  if (hasServerId(one) === hasServerId(other) || isEmpty(other.contractDocId)) return false
-  const doctorIds = [one, ...earlierVersions]
-    .map((row) => row?.contractDocId)
+  if (hasServerId(row) === hasServerId(otherRow) || isEmpty(otherRow.contractDocId)) return false
+  const doctorIds = [row, ...earlierVersions]
+    .map((version) => version?.contractDocId)
     .filter((doctorId) => !isEmpty(doctorId))
-  return doctorIds.length > 0 && !doctorIds.some((doctorId) => isSameValue(doctorId, other.contractDocId))
+  return doctorIds.length > 0 && !doctorIds.some((doctorId) => isSameValue(doctorId, otherRow.contractDocId))
 }
 
 /**

@@ -29,10 +29,10 @@ interface MenuEntry {
 }
 
 /** Maps the server's keys to local ones. */
-type KeyMap = Readonly<Record<string, string>>
+type ServerKeyMap = Readonly<Record<string, string>>
 
 /** Loads a part of the module when it is needed. `KindsWithLoader` declares what it returns. */
-type Loader = () => Promise<unknown>
+type ModuleLoader = () => Promise<unknown>
 
 /**
  * Describes a kind of records. Each module defines its own in `registration.ts`, and pages, menus and uploads are
@@ -54,14 +54,14 @@ export interface RecordKind {
 
   /** Address of the page for a single record. */
   page: string
-  showPage?: Loader
+  showPage?: ModuleLoader
   /** Title of the page, if it differs from `name`. */
   title?: string
   /** Title of the page while it shows a resident's record, if it differs from `title`. */
   detailTitle?: string
   /** Address of the page that lists all records. */
   list?: string
-  showList?: Loader
+  showList?: ModuleLoader
   listTitle?: string
   /** Key of the server's permissions for the buttons in the list. */
   buttons?: string
@@ -80,7 +80,7 @@ export interface RecordKind {
    * Finds the resident's record of this kind when the doctor comes from another record. Menu entries refer to it by
    * `key`.
    */
-  way?: { key: string; find: Loader }
+  way?: { key: string; find: ModuleLoader }
   /** Kinds with a tab are shown side by side, in the order of `place`. */
   tab?: {
     place: number
@@ -90,9 +90,9 @@ export interface RecordKind {
   }
 
   /** Loads the import mapping of a kind of visit. */
-  imports?: Loader
+  imports?: ModuleLoader
 
-  upload?: Loader
+  upload?: ModuleLoader
   /**
    * Place in the upload of all records, "一键上传". `value` identifies the option, `turn` is the order of sending, and
    * `title` replaces `name`.
@@ -103,15 +103,15 @@ export interface RecordKind {
    * uses the local keys.
    */
   serverNames?: {
-    both?: KeyMap
+    both?: ServerKeyMap
     /** Only for received records. In sent ones, the server accepts the local keys. */
-    given?: KeyMap
+    given?: ServerKeyMap
     /**
      * Only for received records of some servers. Other servers use these keys for something else, so they stay in the
      * record.
      */
-    instead?: KeyMap
+    instead?: ServerKeyMap
     /** Only for sent records. In received ones, the server uses the local keys. */
-    taken?: KeyMap
+    taken?: ServerKeyMap
   }
 }

@@ -35,7 +35,7 @@ export function replaceNames<Value>(value: Value, findCorrectName: (person: Name
    * Replaces a name in a contract line, which has no ID number. Keeps a name that several people in the record have,
    * because it can't be known who is meant.
    */
-  function replaceNameWithoutNumber(name: unknown): unknown {
+  function replaceNameWithoutIdNumber(name: unknown): unknown {
     const currentNames = new Set(people.filter((person) => person.name === name).map(getCurrentName))
     return currentNames.size === 1 ? [...currentNames][0] : name
   }
@@ -50,7 +50,7 @@ export function replaceNames<Value>(value: Value, findCorrectName: (person: Name
         [
           key,
           name,
-          certNumId ? getCurrentName({ certNumId, name }) : replaceNameWithoutNumber(name),
+          certNumId ? getCurrentName({ certNumId, name }) : replaceNameWithoutIdNumber(name),
         ] as const,
       ]
     })
@@ -72,23 +72,23 @@ const CORRECTED_NAMES_KEY = 'correctedNames'
 /** Current and former names by ID number. */
 type CorrectedNames = Record<string, { now: string; former: string[] } | undefined>
 
-let cachedNames: { stored?: unknown; names: CorrectedNames } = { names: {} }
+let correctedNamesCache: { stored?: unknown; names: CorrectedNames } = { names: {} }
 
 /** Parses the names only after a change, because a download needs them for tens of thousands of records. */
 function readCorrectedNames(): CorrectedNames {
   const storedNames = platform.storage.get(CORRECTED_NAMES_KEY)
-  if (storedNames !== cachedNames.stored)
-    cachedNames = { stored: storedNames, names: safeParse<CorrectedNames>(storedNames) }
-  return cachedNames.names
+  if (storedNames !== correctedNamesCache.stored)
+    correctedNamesCache = { stored: storedNames, names: safeParse<CorrectedNames>(storedNames) }
+  return correctedNamesCache.names
 }
 
 /** Stores the former name of a resident, so that `withCurrentNames` can replace it in downloaded records. */
 export function saveCorrectedName(certNumId: unknown, formerName: string, currentName: string): void {
-  const names = readCorrectedNames()
+  const correctedNames = readCorrectedNames()
   const idNumber = normalizeIdNumber(certNumId)
-  const formerNames = names[idNumber]?.former ?? []
+  const formerNames = correctedNames[idNumber]?.former ?? []
   const updatedNames = {
-    ...names,
+    ...correctedNames,
     [idNumber]: { now: currentName, former: [...new Set([...formerNames, formerName])] },
   }
   platform.storage.set(CORRECTED_NAMES_KEY, JSON.stringify(updatedNames))
@@ -99,10 +99,10 @@ export function saveCorrectedName(certNumId: unknown, formerName: string, curren
  * records.
  */
 export function withCurrentNames<Value>(value: Value): Value {
-  const names = readCorrectedNames()
-  if (!Object.keys(names).length) return value
+  const correctedNames = readCorrectedNames()
+  if (!Object.keys(correctedNames).length) return value
   return replaceNames(value, ({ certNumId, name }) => {
-    const correction = names[normalizeIdNumber(certNumId)]
+    const correction = correctedNames[normalizeIdNumber(certNumId)]
     return correction?.former.some((one) => normalizeName(one) === normalizeName(name)) && correction.now
   })
 }

@@ -16,25 +16,25 @@ const getKeyPairs = (kind: RecordKindName, keyMapName: 'given' | 'instead' | 'ta
  * values that the doctor has deleted since.
  */
 export function withLocalKeys(kind: RecordKindName, record: StoredRecord): StoredRecord {
-  const receivedPairs = getKeyPairs(kind, 'given')
-  const pairs = [...receivedPairs, ...getKeyPairs(kind, 'instead')].filter(
+  const replacedKeyPairs = getKeyPairs(kind, 'given')
+  const keyPairs = [...replacedKeyPairs, ...getKeyPairs(kind, 'instead')].filter(
     ([serverKey]) => serverKey in record,
   )
-  if (!pairs.length) return record
+  if (!keyPairs.length) return record
   const translatedRecord = { ...record }
-  for (const [serverKey, localKey] of pairs) {
+  for (const [serverKey, localKey] of keyPairs) {
     if (isEmpty(translatedRecord[localKey]) && !isEmpty(record[serverKey]))
       translatedRecord[localKey] = record[serverKey]
   }
-  for (const [serverKey] of receivedPairs) delete translatedRecord[serverKey]
+  for (const [serverKey] of replacedKeyPairs) delete translatedRecord[serverKey]
   return translatedRecord
 }
 
 /** Adds the server's keys to a record that is sent. */
 export function withServerKeys(kind: RecordKindName, record: StoredRecord): StoredRecord {
-  const pairs = getKeyPairs(kind, 'taken').filter(([, localKey]) => record[localKey] !== undefined)
+  const keyPairs = getKeyPairs(kind, 'taken').filter(([, localKey]) => record[localKey] !== undefined)
   return {
     ...record,
-    ...Object.fromEntries(pairs.map(([serverKey, localKey]) => [serverKey, record[localKey]])),
+    ...Object.fromEntries(keyPairs.map(([serverKey, localKey]) => [serverKey, record[localKey]])),
   }
 }

@@ -2,7 +2,7 @@
  * Marks a resident's uploaded records as doubtful after the ID number was corrected: they have to be uploaded again, and
  * a colleague may have changed them on the server meanwhile.
  */
-import { IN_LIST } from '@/database/batches'
+import { IN_LIST_SQL } from '@/database/batches'
 import type { Tx } from '@/database/operations'
 import { buildMissingRowCondition } from '@/database/unsent'
 import { buildAboutResidentCondition } from '@/records/household'
@@ -18,7 +18,7 @@ export async function markRecordsWithChangedIdNumber(tx: Tx, certNumId: unknown)
     await tx.execSql(
       `UPDATE ${table} SET uploadStatus = '已上传', serverData = NULL, reason = ''
        WHERE ${buildAboutResidentCondition(entry)} AND uploadStatus = '未上传' AND data = serverData
-         AND NOT ${buildMissingRowCondition(entry)} AND id NOT ${IN_LIST}`,
+         AND NOT ${buildMissingRowCondition(entry)} AND id NOT ${IN_LIST_SQL}`,
       [certNumId, readUnansweredRowIds(table)],
     )
     if (!covers) continue

@@ -3,7 +3,7 @@
  * `upload/results/server-findings.ts` asks the server first. If its reply doesn't settle the doubt, the row waits for
  * the next synchronisation, or until the doctor insists on the upload.
  */
-import { IN_LIST } from '@/database/batches'
+import { IN_LIST_SQL } from '@/database/batches'
 import { type BusinessTable, findBusinessTable } from '@/database/business-tables'
 import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -62,7 +62,7 @@ export const buildDoubtReasonSql = (entry: BusinessTable, hasOneRowPerResident =
     WHEN ${buildMissingRowCondition(entry)} THEN 'missed'
     WHEN reason = '${DOUBT_REASONS.unnumbered}' THEN 'unnumbered'
   END
-  WHEN id ${IN_LIST} THEN 'unanswered'
+  WHEN id ${IN_LIST_SQL} THEN 'unanswered'
   WHEN ${hasOneRowPerResident ? buildNoOtherArchiveCondition(entry.table) : 'false'} THEN 'new'
 END`
 
@@ -74,8 +74,8 @@ export async function releaseDoubtfulRows(table: string, ids: readonly number[])
   deleteUploadAttempts(table, ids)
   const revertMarkColumn = findBusinessTable(table)?.hasRevertMark ? REVERT_MARK_COLUMN : undefined
   await runQueuedSqliteWriteStatement(
-    `UPDATE ${table} SET reason = iif(reason ${IN_LIST}, '', reason) ${revertMarkColumn ? `, ${revertMarkColumn} = NULL` : ''}
-     WHERE id ${IN_LIST} AND (reason ${IN_LIST} ${revertMarkColumn ? `OR ${revertMarkColumn} IS NOT NULL` : ''})`,
+    `UPDATE ${table} SET reason = iif(reason ${IN_LIST_SQL}, '', reason) ${revertMarkColumn ? `, ${revertMarkColumn} = NULL` : ''}
+     WHERE id ${IN_LIST_SQL} AND (reason ${IN_LIST_SQL} ${revertMarkColumn ? `OR ${revertMarkColumn} IS NOT NULL` : ''})`,
     [Object.values(DOUBT_REASONS), ids, Object.values(DOUBT_REASONS)],
   )
 }

@@ -3,7 +3,7 @@
  * still lists the head in another household.
  */
 import { getSetOptions } from '@/config/cache'
-import { IN_LIST } from '@/database/batches'
+import { IN_LIST_SQL } from '@/database/batches'
 import { sqlModel } from '@/database/connection'
 import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -47,7 +47,7 @@ export async function requeueHeadsWithoutHouseNumber(): Promise<{ id: number }[]
   await runQueuedSqliteWriteStatement(
     // Skips archives that were edited, because they are queued already.
     `UPDATE profile SET uploadStatus = '未上传', serverData = data, reason = ?
-     WHERE uploadStatus = '已上传' AND id ${IN_LIST}`,
+     WHERE uploadStatus = '已上传' AND id ${IN_LIST_SQL}`,
     [DOUBT_REASONS.unnumbered, headArchives.map(({ id }) => id)],
   )
   return headArchives

@@ -5,7 +5,7 @@
 import { storedTimeToDay } from '@/common/dates'
 import { generateLocalRowId } from '@/common/row-ids'
 import { toText } from '@/common/values'
-import { IN_LIST } from '@/database/batches'
+import { IN_LIST_SQL } from '@/database/batches'
 import { buildTypeCondition } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
 import { buildResidentCondition } from '@/database/residents'
@@ -36,7 +36,7 @@ export async function findDeletedVisitOfDay(
 ): Promise<TableRow<VisitTable> | undefined> {
   const deletedVisits = await tx.sqlModel<TableRow<VisitTable>>(
     `SELECT * FROM ${table} AS deleted
-     WHERE ${buildResidentCondition()} AND ${buildTypeCondition(type)} AND is_deleted = 1 AND (itemId <> '' OR id ${IN_LIST})
+     WHERE ${buildResidentCondition()} AND ${buildTypeCondition(type)} AND is_deleted = 1 AND (itemId <> '' OR id ${IN_LIST_SQL})
        AND NOT EXISTS (SELECT 1 FROM ${table} WHERE itemId = deleted.itemId AND ${notDeletedCondition()})
      ORDER BY delete_time DESC`,
     [toText(certNumId), readUnansweredRowIds(table)],

@@ -2,7 +2,7 @@
 import { getTrustedTime } from '@/config/host-settings'
 import { saveSystemConfig } from '@/database/system-config'
 import type { SqlRow } from '@/platform'
-import { IN_LIST, repeatUntilDone } from '../batches'
+import { IN_LIST_SQL, repeatUntilDone } from '../batches'
 import { sqlModel } from '../connection'
 import { runQueuedSqliteWriteStatement as executeSql } from '../write-queue'
 import { archiveRowsToFile } from './archives'
@@ -64,7 +64,7 @@ async function trimAuditLog(
     await archiveRowsToFile(rows)
     result.archived = rows.length
   }
-  result.deletedBySize = await executeSql(`DELETE FROM audit_log WHERE id ${IN_LIST}`, [
+  result.deletedBySize = await executeSql(`DELETE FROM audit_log WHERE id ${IN_LIST_SQL}`, [
     rows.map(({ id }) => id),
   ])
 }

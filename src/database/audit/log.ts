@@ -43,7 +43,7 @@ function getUserColumns() {
 async function createAuditEntry(event: AuditEvent): Promise<AuditEntry> {
   const { actionType, tableName, recordId = '', recordDesc = '', oldData, newData, detail, force } = event
   const { detailMaxLen, queryDetailEnabled } = getAuditConfigSync()
-  const toText = (value: unknown) => serializeForAuditLog(value, detailMaxLen)
+  const toAuditText = (value: unknown) => serializeForAuditLog(value, detailMaxLen)
   const diff = actionType === 'update' ? computeDiff(oldData, newData) : []
   const now = Date.now()
   return {
@@ -52,10 +52,10 @@ async function createAuditEntry(event: AuditEvent): Promise<AuditEntry> {
     table_name: tableName,
     record_id: recordId,
     record_desc: recordDesc,
-    old_data: toText(oldData),
-    new_data: toText(newData),
-    diff_data: diff.length ? toText(diff) : '',
-    detail: actionType !== 'query' || queryDetailEnabled || force ? toText(detail) : '',
+    old_data: toAuditText(oldData),
+    new_data: toAuditText(newData),
+    diff_data: diff.length ? toAuditText(diff) : '',
+    detail: actionType !== 'query' || queryDetailEnabled || force ? toAuditText(detail) : '',
     create_time: now,
     create_time_str: formatTime(now),
     device_info: await getDeviceInfo(),

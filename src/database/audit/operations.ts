@@ -8,7 +8,7 @@ import { escapeSqliteStringLiteral as quote } from '../literals'
 import type { SqlParameters } from '../operations'
 import { type AuditAction, type AuditEvent, recordAuditLog } from './log'
 
-const ID_COLUMNS = ['id', 'itemId', 'code']
+const RECORD_ID_COLUMNS = ['id', 'itemId', 'code']
 const DESCRIPTION_COLUMNS = ['residentName', 'headResidentName', 'name', 'certNumId', 'infoNum', 'barcodeNum']
 
 /** Tables with settings, reference data and the audit log itself. */
@@ -59,7 +59,7 @@ function findIdInCondition(condition: string, values: SqlParameters): string | u
 
 const describeRecord = (record: DataRecord = {}, condition = '', values: SqlParameters = []) => ({
   recordId: findFirstNonBlank([
-    ...ID_COLUMNS.map((column) => record[column]),
+    ...RECORD_ID_COLUMNS.map((column) => record[column]),
     findIdInCondition(condition, values),
   ]),
   recordDesc: DESCRIPTION_COLUMNS.map((column) => record[column])

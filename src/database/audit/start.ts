@@ -20,8 +20,8 @@ async function createAuditTable(): Promise<void> {
 }
 
 async function runStartupCleanup(): Promise<void> {
-  const lastCleanup = Number(await getSystemConfig(LAST_CLEANUP_KEY)) || 0
-  if (timeSince(lastCleanup) > DAY_MS) await cleanupAuditLogs()
+  const lastCleanupTime = Number(await getSystemConfig(LAST_CLEANUP_KEY)) || 0
+  if (timeSince(lastCleanupTime) > DAY_MS) await cleanupAuditLogs()
   await cleanupAuditArchives()
 }
 

@@ -21,7 +21,7 @@ const MAX_ERROR_SAMPLES = 5
 const STATEMENT_METHODS = ['query', 'run', 'runMany'] as const
 const GUARDED_METHODS = [...STATEMENT_METHODS, 'open', 'close'] as const
 type GuardedMethod = (typeof GUARDED_METHODS)[number]
-type DatabaseCall = (name: string, ...args: never[]) => Promise<unknown>
+type DatabaseMethod = (name: string, ...args: never[]) => Promise<unknown>
 
 interface CorruptionMarker {
   firstAt: number
@@ -122,9 +122,9 @@ async function withCorruptionReport<T>(
 }
 
 /** Creates the wrapper of a method. It passes on the result, the error or the timeout, whichever comes first. */
-const createGuard =
+const createGuardWrapper =
   (method: GuardedMethod) =>
-  (originalMethod: DatabaseCall, databaseName: string, ...args: never[]): Promise<unknown> => {
+  (originalMethod: DatabaseMethod, databaseName: string, ...args: never[]): Promise<unknown> => {
     // Doesn't guard other files. These are only opened for examination and repair, which take long and expect damage.
     if (databaseName !== currentDatabase.name) return originalMethod(databaseName, ...args)
     const sql = STATEMENT_METHODS.some((statement) => statement === method) ? String(args[0]) : ''
@@ -149,7 +149,7 @@ const createGuard =
     })
   }
 
-const guardWrappers = GUARDED_METHODS.map((method) => ({ method, wrapper: createGuard(method) }))
+const guardWrappers = GUARDED_METHODS.map((method) => ({ method, wrapper: createGuardWrapper(method) }))
 
 export const getSqliteGuardStats = () => ({
   installed: guardState.installed,
@@ -169,13 +169,13 @@ interface GuardOptions {
 /** Call it before the first call to the database. */
 export function installSqliteGuard({ platform: target = platform, timeoutMs }: GuardOptions = {}) {
   if (timeoutMs !== undefined && timeoutMs >= 0) guardState.timeoutMs = timeoutMs
-  const service: Record<GuardedMethod, DatabaseCall> | undefined = target.sqlite
-  if (!service) return { installed: false, reason: 'SQLite 服务不存在' }
+  const sqliteService: Record<GuardedMethod, DatabaseMethod> | undefined = target.sqlite
+  if (!sqliteService) return { installed: false, reason: 'SQLite 服务不存在' }
   if (guardedPlatform === target) {
     return { installed: true, alreadyInstalled: true, timeoutMs: guardState.timeoutMs }
   }
   const patchedMethods = guardWrappers
-    .filter(({ method, wrapper }) => wrapMethod(service, method, wrapper))
+    .filter(({ method, wrapper }) => wrapMethod(sqliteService, method, wrapper))
     .map(({ method }) => method)
   guardedPlatform = target
   guardState.installed = true

@@ -122,8 +122,8 @@ export async function vacuumDatabase({
   minBytes = MIN_FILE_BYTES,
 }: VacuumOptions = {}): Promise<boolean> {
   const { storage } = platform
-  const lastAttempt = Number(storage.get(LAST_ATTEMPT_KEY)) || 0
-  if (!force && timeSince(lastAttempt) < MIN_VACUUM_INTERVAL_MS) return false
+  const lastAttemptTime = Number(storage.get(LAST_ATTEMPT_KEY)) || 0
+  if (!force && timeSince(lastAttemptTime) < MIN_VACUUM_INTERVAL_MS) return false
   // Failed attempts count, too: a full device would fail again each time the application is hidden.
   storage.set(LAST_ATTEMPT_KEY, Date.now())
   try {

@@ -39,7 +39,7 @@ const IGNORE_TABLES = new Set([
   'tcm_village_doctor',
 ])
 
-const ID_KEYS = ['id', 'itemId', 'barcodeNum', 'certNumId', 'code', 'visitId', 'residentId']
+const RECORD_ID_KEYS = ['id', 'itemId', 'barcodeNum', 'certNumId', 'code', 'visitId', 'residentId']
 
 const pendingOps: { table: string; action: string; data: unknown }[] = []
 const stats = {
@@ -73,7 +73,7 @@ function buildJournalLine(table: string, action: string, data: unknown): string 
       ts: Date.now(),
       tb: table,
       a: action,
-      id: isRecord(data) ? findFirstNonBlank(ID_KEYS.map((key) => data[key])) : '',
+      id: isRecord(data) ? findFirstNonBlank(RECORD_ID_KEYS.map((key) => data[key])) : '',
       acct: getAccount(),
       src: restoreMode ? 'restore' : 'user',
       s: snapshot,

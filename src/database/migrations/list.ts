@@ -7,13 +7,13 @@ import {
   businessTables,
 } from '@/database/business-tables'
 import { clearDayOfUntouchedVisits } from '@/database/due-visits'
-import { columnsOfType } from '@/database/schema'
+import { createColumnFactory } from '@/database/schema'
 import { familyMemberSteps } from './family-members'
 import type { Migration, MigrationStep } from './steps'
 
 /** `text('a', 'b')` returns the columns `{ a: 'TEXT', b: 'TEXT' }`. */
-const text = columnsOfType('TEXT')
-const integer = columnsOfType('INTEGER')
+const text = createColumnFactory('TEXT')
+const integer = createColumnFactory('INTEGER')
 
 const rowIdColumn = { id: 'INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL' }
 

@@ -5,7 +5,7 @@ import { runTransactionOutsideQueue } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { migrations } from './list'
 import { runMigration } from './steps'
-import { completeTables, findIncompleteTables } from './structure'
+import { addMissingTablesAndColumns, findIncompleteTables } from './structure'
 import {
   backfillLedgerFromScalar,
   compareVersions,
@@ -26,16 +26,16 @@ async function findPendingMigrations(tx: Tx) {
 }
 
 /** Returns the applied migrations. Stops at the first one that fails, and the next start tries it again. */
-async function applyMigrations(tx: Tx, pending: typeof migrations): Promise<typeof migrations> {
-  for (const [index, migration] of pending.entries()) {
+async function applyMigrations(tx: Tx, pendingMigrations: typeof migrations): Promise<typeof migrations> {
+  for (const [index, migration] of pendingMigrations.entries()) {
     try {
       await runMigration(tx, migration)
     } catch (error) {
       console.error(`❌ 迁移 ${migration.version} 执行失败:`, error)
-      return pending.slice(0, index)
+      return pendingMigrations.slice(0, index)
     }
   }
-  return pending
+  return pendingMigrations
 }
 
 async function isDatabaseUpToDate(): Promise<boolean> {
@@ -45,7 +45,7 @@ async function isDatabaseUpToDate(): Promise<boolean> {
 }
 
 async function updateDatabase(tx: Tx) {
-  const { added, isNew } = await completeTables(tx)
+  const { added, isNew } = await addMissingTablesAndColumns(tx)
   await createVersionTables(tx)
   await backfillLedgerFromScalar(tx, migrations)
   const pendingMigrations = await findPendingMigrations(tx)

@@ -5,8 +5,8 @@ import { buildCreateIndexSql } from '@/database/table-sql'
 import { deleteDuplicates } from '@/database/upkeep/duplicates'
 import {
   addMissingColumns,
+  addMissingTablesAndColumns,
   type ColumnTypes,
-  completeTables,
   getTableColumns,
   logDatabaseError,
 } from './structure'
@@ -55,7 +55,7 @@ async function runAction(tx: Tx, action: MigrationAction, version: string): Prom
   } else if ('dropIndex' in action) {
     await tx.execSql(`DROP INDEX IF EXISTS ${action.dropIndex}`)
   } else if ('align' in action) {
-    const { failed } = await completeTables(tx)
+    const { failed } = await addMissingTablesAndColumns(tx)
     if (failed) throw new Error(`V${version} 结构对齐存在 ${failed} 个失败列，保留版本号以便下次启动重试`)
   } else if ('dedupe' in action) {
     if (await hasColumns(tx, action.dedupe.table)) await deleteDuplicates(action.dedupe, tx)

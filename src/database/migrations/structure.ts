@@ -60,7 +60,7 @@ export async function addMissingColumns(tx: Tx, table: string, columns: ColumnTy
  * Creates missing tables and adds missing columns. Returns the number of added and failed columns, and whether the
  * database is new. A table that can't be created is only logged, because just one feature needs it.
  */
-export async function completeTables(tx: Tx) {
+export async function addMissingTablesAndColumns(tx: Tx) {
   const incompleteTables = await findIncompleteTables(tx)
   const missingTables = incompleteTables.filter(({ existingColumns }) => !existingColumns)
   const result = { added: 0, failed: 0, isNew: missingTables.length === Object.keys(databaseSchema).length }

@@ -30,12 +30,12 @@ const latestVersionOf = (versions: Iterable<string>): string | undefined =>
 
 type DatabaseReader = Pick<Tx, 'sqlModel'>
 
-const LEDGER_TABLE = 'schema_migrations'
+const APPLIED_MIGRATIONS_TABLE = 'schema_migrations'
 
 const VERSION_TABLES_SQL = [
   'CREATE TABLE IF NOT EXISTS schema_version (id INTEGER PRIMARY KEY, version TEXT NOT NULL)',
   `INSERT OR IGNORE INTO schema_version (id, version) VALUES (1, '${FIRST_VERSION}')`,
-  `CREATE TABLE IF NOT EXISTS ${LEDGER_TABLE} (version TEXT PRIMARY KEY NOT NULL, description TEXT, applied_at INTEGER)`,
+  `CREATE TABLE IF NOT EXISTS ${APPLIED_MIGRATIONS_TABLE} (version TEXT PRIMARY KEY NOT NULL, description TEXT, applied_at INTEGER)`,
 ]
 
 export async function createVersionTables(tx: Tx): Promise<void> {
@@ -71,7 +71,7 @@ export const saveMigrationVersion = (version: string): void =>
 /** Returns undefined if the table can't be read. */
 export async function getAppliedVersions({ sqlModel }: DatabaseReader): Promise<Set<string> | undefined> {
   try {
-    const rows = await sqlModel<{ version: string }>(`SELECT version FROM ${LEDGER_TABLE}`)
+    const rows = await sqlModel<{ version: string }>(`SELECT version FROM ${APPLIED_MIGRATIONS_TABLE}`)
     return new Set(rows.map(({ version }) => version))
   } catch (error) {
     console.error('读取迁移台账失败:', error)
@@ -79,14 +79,17 @@ export async function getAppliedVersions({ sqlModel }: DatabaseReader): Promise<
   }
 }
 
-export async function markMigrationsApplied(tx: Tx, applied: readonly MigrationInfo[]): Promise<void> {
+export async function markMigrationsApplied(
+  tx: Tx,
+  appliedMigrations: readonly MigrationInfo[],
+): Promise<void> {
   try {
     await tx.runMany(
-      `INSERT OR REPLACE INTO ${LEDGER_TABLE} (version, description, applied_at) VALUES (?, ?, ?)`,
-      applied.map(({ version, description }) => [version, description, Date.now()]),
+      `INSERT OR REPLACE INTO ${APPLIED_MIGRATIONS_TABLE} (version, description, applied_at) VALUES (?, ?, ?)`,
+      appliedMigrations.map(({ version, description }) => [version, description, Date.now()]),
     )
   } catch (error) {
-    logDatabaseError(`记录迁移 ${applied.map(({ version }) => version)} 失败:`, error)
+    logDatabaseError(`记录迁移 ${appliedMigrations.map(({ version }) => version)} 失败:`, error)
   }
 }
 

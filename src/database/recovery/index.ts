@@ -17,7 +17,7 @@ import {
   FORM_LOST_REASON,
   findDamagedForms,
   findRowId,
-  insertRow,
+  insertLostRow,
   isRestorable,
   type RecoveryOutcome,
   readLostRow,
@@ -65,8 +65,8 @@ export async function getRecoverablePreview(
 async function needsRecovery(record: JournaledRecord): Promise<boolean> {
   if (isDeleted(record)) return false
   try {
-    const list = findStoredList(record.table)
-    if (list) return !list.has(record.recordId)
+    const storedList = findStoredList(record.table)
+    if (storedList) return !storedList.has(record.recordId)
     const lostRow = await readLostRow({ sqlModel }, record)
     if (!lostRow || !isRestorable(lostRow)) return false
     const rowId = await findRowId({ sqlModel }, lostRow)
@@ -97,14 +97,14 @@ export async function restoreOne(record: JournaledRecord): Promise<RestoreResult
   const { table, recordId } = record
   if (isDeleted(record)) return { recordId, status: 'skipped', reason: '已被删除' }
   try {
-    const list = findStoredList(table)
-    if (list) return { recordId, ...restoreListEntry(list, record) }
+    const storedList = findStoredList(table)
+    if (storedList) return { recordId, ...restoreListEntry(storedList, record) }
     // Uses a transaction, so that a record which is saved meanwhile isn't inserted twice.
     const outcome = await runInTransaction(async (tx): Promise<RecoveryOutcome> => {
       const lostRow = await readLostRow(tx, record)
       if (!lostRow) return { status: 'skipped', reason: `表 ${table} 不存在` }
       const rowId = await findRowId(tx, lostRow)
-      return rowId === undefined ? insertRow(tx, lostRow) : repairRow(tx, rowId, lostRow)
+      return rowId === undefined ? insertLostRow(tx, lostRow) : repairRow(tx, rowId, lostRow)
     })
     return { recordId, ...outcome }
   } catch (error) {
@@ -140,12 +140,12 @@ export async function restoreFromLogs(days = 30, onProgress?: (done: number, tot
     await runInTransaction(clearDayOfUntouchedVisits)
     bumpDataVersion()
   }
-  const countResults = (...statuses: RecoveryOutcome['status'][]) =>
+  const countByStatus = (...statuses: RecoveryOutcome['status'][]) =>
     results.filter(({ status }) => statuses.includes(status)).length
-  const recoveredCount = countResults('inserted', 'patched', 'incomplete')
-  const incompleteCount = countResults('incomplete')
-  const skippedCount = countResults('skipped', 'noop')
-  const failedCount = countResults('failed')
+  const recoveredCount = countByStatus('inserted', 'patched', 'incomplete')
+  const incompleteCount = countByStatus('incomplete')
+  const skippedCount = countByStatus('skipped', 'noop')
+  const failedCount = countByStatus('failed')
   fileLogger.info(
     'LOG-RECOVERY',
     `恢复完成: 共${total}条, 恢复${recoveredCount}, 跳过${skippedCount}, 失败${failedCount}`,

@@ -44,8 +44,8 @@ export function aggregateByRecord(ops: readonly JournalOp[]): JournaledRecord[] 
   }
   const records = [...versionsByRecord.values()].map((versions) => {
     const { table, recordId } = versions[0]!
-    const latest = versions.findLast(({ source }) => source !== 'restore') ?? versions.at(-1)!
-    return { table, recordId, versions, latest }
+    const latestVersion = versions.findLast(({ source }) => source !== 'restore') ?? versions.at(-1)!
+    return { table, recordId, versions, latest: latestVersion }
   })
   return records.sort((a, b) => a.table.localeCompare(b.table))
 }

@@ -99,9 +99,9 @@ export async function findRowId(
     if (row && (canHaveSameOwner || row.name === values[getNameColumn(table)])) return row.key
   }
   // Ignores deleted rows with another ID, because this record has replaced them.
-  const candidateCondition = rowIds.length ? notDeletedCondition() : 'true'
+  const eligibleRowCondition = rowIds.length ? notDeletedCondition() : 'true'
   for (const identifier of others) {
-    const row = await findFirstRow(`${identifier.condition} AND ${candidateCondition}`, identifier.values)
+    const row = await findFirstRow(`${identifier.condition} AND ${eligibleRowCondition}`, identifier.values)
     if (row) return row.key
   }
   return undefined
@@ -173,7 +173,7 @@ function createFormFromColumns(values: DataRecord): string {
   return JSON.stringify(Object.fromEntries(fields))
 }
 
-export async function insertRow(tx: Tx, lostRow: LostRow): Promise<RecoveryOutcome> {
+export async function insertLostRow(tx: Tx, lostRow: LostRow): Promise<RecoveryOutcome> {
   const { table, columns, missing } = lostRow
   if (!isRestorable(lostRow)) return { status: 'failed', reason: '日志中只有部分内容，缺少姓名、类型或日期' }
   const row: DataRecord = { ...lostRow.values, is_deleted: 0 }

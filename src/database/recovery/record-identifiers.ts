@@ -1,23 +1,23 @@
 /** Identifies a journaled record: by its row ID, or else by the columns that `businessTables` names for this. */
 import dayjs from 'dayjs'
 import { isBlank } from '@/common/values'
-import { IN_LIST } from '../batches'
+import { IN_LIST_SQL } from '../batches'
 import { type BusinessTable, findBusinessTable, getCaseVariants } from '../business-tables'
 import type { DataRecord } from '../journal/snapshot'
 
 /** Other tables than the business tables are identified by `itemId` alone. */
-const getTableEntry = (table: string): Partial<BusinessTable> =>
+const findTableOrDefault = (table: string): Partial<BusinessTable> =>
   findBusinessTable(table) ?? { duplicateKey: ['itemId'] }
 
 /** Returns the column with the ID number of the resident, or of the household's head. */
-export const getIdNumberColumn = (table: string): string => getTableEntry(table).headKey ?? 'certNumId'
+export const getIdNumberColumn = (table: string): string => findTableOrDefault(table).headKey ?? 'certNumId'
 
 export const getNameColumn = (table: string): string =>
-  getTableEntry(table).headKey ? 'headResidentName' : 'residentName'
+  findTableOrDefault(table).headKey ? 'headResidentName' : 'residentName'
 
 /** Returns the columns without which a row belongs to no resident, or appears in no list. */
 export function getRequiredColumns(table: string): string[] {
-  const { linkKey } = getTableEntry(table)
+  const { linkKey } = findTableOrDefault(table)
   return ['residentName', 'headResidentName', linkKey?.columns ?? [], linkKey?.day ?? []].flat()
 }
 
@@ -36,7 +36,7 @@ function buildIdentifiers(
   const hasAllValues =
     columns.length > 0 && columns.every((column) => !isBlank(record[column])) && (!dayColumn || time > 0)
   if (!hasAllValues) return []
-  const conditions = columns.map((column) => `${column} ${IN_LIST}`)
+  const conditions = columns.map((column) => `${column} ${IN_LIST_SQL}`)
   const values: unknown[] = columns.map((column) => getCaseVariants(record[column]))
   if (dayColumn) {
     const date = dayjs(time)
@@ -48,7 +48,7 @@ function buildIdentifiers(
 
 /** Returns SQL conditions that find the record, the most reliable first. */
 export function getRecordIdentifiers(table: string, record: DataRecord) {
-  const { duplicateKey, linkKey } = getTableEntry(table)
+  const { duplicateKey, linkKey } = findTableOrDefault(table)
   return {
     rowIds: ['appId', 'id'].flatMap((column) => buildIdentifiers(record, [column])),
     others: [

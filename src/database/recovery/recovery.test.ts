@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { fileLogger } from '@/logging/file-logger'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { IN_LIST } from '../batches'
+import { IN_LIST_SQL } from '../batches'
 import { type BusinessTableName, businessTables } from '../business-tables'
 import {
   addModel,
@@ -64,7 +64,7 @@ it('recovers exactly the records that the database has lost', async () => {
   const visitsBefore = await findModel('followUp')
   const archivesBefore = await findModel('profile')
   for (const id of [5, 6]) await addModel('commonFollowUp', { id, ...li, followupDate: id, data: '{}' })
-  await editModel('commonFollowUp', `id ${IN_LIST}`, { is_deleted: 1 }, [[5, 6]])
+  await editModel('commonFollowUp', `id ${IN_LIST_SQL}`, { is_deleted: 1 }, [[5, 6]])
 
   await closeDatabase()
   await platform.sqlite.open('korvel', 'earlier copy')

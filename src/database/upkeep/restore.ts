@@ -1,5 +1,5 @@
 /** Restores deleted rows, except those whose record exists again. */
-import { IN_LIST, inBatches } from '../batches'
+import { IN_LIST_SQL, inBatches } from '../batches'
 import {
   type BusinessTable,
   type BusinessTableName,
@@ -104,13 +104,16 @@ export async function countRestorableDeletedRowsByTable(
 export async function countRestoreIdentityConflictsByTable(): Promise<
   (LabeledTable & { conflictCount: number })[]
 > {
-  const conflicts = []
+  const conflictCounts = []
   for (const entry of getTablesWith('duplicateKey', 'linkKey')) {
     const linkColumns = getLinkColumns(entry)
     const conflictsSql = `${buildRestorableRowsSql(entry)} AND ${buildNotEmptyCondition(linkColumns[0]!)} AND ${buildSameValuesCondition(entry.table, linkColumns)}`
-    conflicts.push({ ...toLabeledTable(entry), conflictCount: await countMatchingRows(entry, conflictsSql) })
+    conflictCounts.push({
+      ...toLabeledTable(entry),
+      conflictCount: await countMatchingRows(entry, conflictsSql),
+    })
   }
-  return conflicts
+  return conflictCounts
 }
 
 async function readRestorableIds(entry: BusinessTable): Promise<number[]> {
@@ -125,7 +128,7 @@ async function readRestorableIds(entry: BusinessTable): Promise<number[]> {
 
 async function restoreRows({ table }: BusinessTable, ids: readonly number[]): Promise<number> {
   try {
-    return await editModel(table, `id ${IN_LIST}`, { is_deleted: 0, delete_time: null }, [ids])
+    return await editModel(table, `id ${IN_LIST_SQL}`, { is_deleted: 0, delete_time: null }, [ids])
   } catch (error) {
     console.error(`[数据恢复] 恢复 ${table} 批次失败`, error)
     return 0
@@ -134,27 +137,28 @@ async function restoreRows({ table }: BusinessTable, ids: readonly number[]): Pr
 
 /** Uses small batches with pauses, so that the pages stay responsive. Calls `onProgress` after each batch. */
 export async function restoreDeletedRowsWithProgress(onProgress?: (at: RestoreProgress) => void) {
-  const restorableRows = []
-  for (const entry of RESTORABLE_TABLES) restorableRows.push({ entry, ids: await readRestorableIds(entry) })
-  const grandTotal = restorableRows.reduce((total, { ids }) => total + ids.length, 0)
+  const tablesWithRestorableIds = []
+  for (const entry of RESTORABLE_TABLES)
+    tablesWithRestorableIds.push({ entry, ids: await readRestorableIds(entry) })
+  const grandTotal = tablesWithRestorableIds.reduce((total, { ids }) => total + ids.length, 0)
   let grandRestored = 0
   const tables: (LabeledTable & { restored: number; total: number })[] = []
-  for (const { entry, ids } of restorableRows) {
-    const result = { ...toLabeledTable(entry), restored: 0, total: ids.length }
+  for (const { entry, ids } of tablesWithRestorableIds) {
+    const tableResult = { ...toLabeledTable(entry), restored: 0, total: ids.length }
     for await (const batch of inBatches(ids, BATCH_SIZE, BATCH_PAUSE_MS)) {
       const restoredCount = await restoreRows(entry, batch)
-      result.restored += restoredCount
+      tableResult.restored += restoredCount
       grandRestored += restoredCount
       onProgress?.({
         ...toLabeledTable(entry),
-        tableRestored: result.restored,
-        tableTotal: result.total,
+        tableRestored: tableResult.restored,
+        tableTotal: tableResult.total,
         grandRestored,
         grandTotal,
         percent: Math.round((grandRestored / grandTotal) * 100),
       })
     }
-    tables.push(result)
+    tables.push(tableResult)
   }
   return { grandTotal, grandRestored, tables }
 }

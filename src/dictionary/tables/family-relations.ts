@@ -26,11 +26,11 @@ export const relationshipList: readonly RelationGroup[] = [
   createRelationGroup('02 户主'),
 ]
 
-const relationNames = new Map(
+const relationNamesByCode = new Map(
   relationshipList
     .flatMap(({ children, ...group }) => [group, ...children])
     .map(({ value, text }) => [value, text]),
 )
 
 /** Returns an empty text for an unknown code. */
-export const getRelationName = (code: unknown): string => relationNames.get(String(code ?? '')) ?? ''
+export const getRelationName = (code: unknown): string => relationNamesByCode.get(String(code ?? '')) ?? ''

@@ -19,7 +19,11 @@ export interface SelfCareLevel {
 export type SelfCareRow = [SelfCareActivity, ...SelfCareLevel[]]
 
 /** Levels range from independent to dependent. The first one is selected by default. */
-function createRow(key: string, activity: string, ...levels: [title: string, rate: number][]): SelfCareRow {
+function createSelfCareRow(
+  key: string,
+  activity: string,
+  ...levels: [title: string, rate: number][]
+): SelfCareRow {
   return [
     { value: key, title: activity, rate: '评分' },
     ...levels.map(([title, rate], i) => ({ value: `${key}_${i + 1}`, title, rate, checked: i === 0 })),
@@ -27,7 +31,7 @@ function createRow(key: string, activity: string, ...levels: [title: string, rat
 }
 
 export const oldMenZwGolf: SelfCareRow[] = [
-  createRow(
+  createSelfCareRow(
     'jc',
     '（1）进餐：使用餐具将饭菜送入口、咀嚼、吞咽等活动',
     ['独立完成', 0],
@@ -35,7 +39,7 @@ export const oldMenZwGolf: SelfCareRow[] = [
     ['需要协助，如切碎、搅拌食物等', 3],
     ['完全需要帮助', 5],
   ),
-  createRow(
+  createSelfCareRow(
     'sx',
     '（2）梳洗：梳头、洗脸、刷牙、剃须洗澡等活动',
     ['独立完成', 0],
@@ -43,7 +47,7 @@ export const oldMenZwGolf: SelfCareRow[] = [
     ['在协助下和适当的时间内，能完成部分梳洗活动', 3],
     ['完全需要帮助', 7],
   ),
-  createRow(
+  createSelfCareRow(
     'cy',
     '（3）穿衣：穿衣裤、袜子、鞋子等活动',
     ['独立完成', 0],
@@ -51,7 +55,7 @@ export const oldMenZwGolf: SelfCareRow[] = [
     ['需要协助，在适当的时间内完成部分穿衣', 3],
     ['完全需要帮助', 5],
   ),
-  createRow(
+  createSelfCareRow(
     'rc',
     '（4）如厕：小便、大便等活动及自控',
     ['不需协助，可自控', 0],
@@ -59,7 +63,7 @@ export const oldMenZwGolf: SelfCareRow[] = [
     ['经常失禁，在很多提示和协助下尚能如厕或使用便具', 5],
     ['完全失禁，完全需要帮助', 10],
   ),
-  createRow(
+  createSelfCareRow(
     'hd',
     '（5）活动：站立、室内行走、上下楼梯、户外活动',
     ['独立完成所有活动', 0],

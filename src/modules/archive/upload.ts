@@ -13,7 +13,7 @@ import {
   type ContractLine,
   HOUSEHOLD_HEAD_CONDITION,
   HOUSEHOLD_MEMBER_CONDITION,
-  mapLinesToMembers,
+  mapContractLinesToMembers,
   parseHousehold,
 } from '@/records/household'
 import { withLocalKeys } from '@/records/server-keys'
@@ -91,7 +91,7 @@ async function addArchiveNumber(tx: Tx, certNumId: unknown, infoNum: unknown) {
         isSameIdNumber(member.certNumId, certNumId),
       ),
       contractFormList: contractFormList.map((contract) => {
-        const membersByLine = mapLinesToMembers(contract.contractItemList, familyMemberList)
+        const membersByLine = mapContractLinesToMembers(contract.contractItemList, familyMemberList)
         const isResidentsLine = (line: ContractLine) =>
           isSameIdNumber(membersByLine.get(line)?.certNumId, certNumId)
         return {

@@ -3,7 +3,7 @@ import { translateError } from '@/common/errors'
 import { withLoadingMask } from '@/common/loading-mask'
 import { $toast } from '@/common/toast'
 import { toText } from '@/common/values'
-import { IN_LIST } from '@/database/batches'
+import { IN_LIST_SQL } from '@/database/batches'
 import { editModel } from '@/database/connection'
 import { partten } from '@/dictionary'
 import { getPopulationTags } from '@/dictionary/population-tags'
@@ -94,7 +94,7 @@ export async function confirmAndDeleteFollowUps(rows: readonly DietaryListRow[])
   try {
     const ids = rows.map(({ id }) => id)
     await withLoadingMask('删除中...', () =>
-      editModel(DIETARY_TABLE, `id ${IN_LIST}`, { is_deleted: 1 }, [ids]),
+      editModel(DIETARY_TABLE, `id ${IN_LIST_SQL}`, { is_deleted: 1 }, [ids]),
     )
     $toast('删除成功')
   } catch (error) {

@@ -9,7 +9,7 @@ import {
   type FamilyContract,
   type FamilyMember,
   type Household,
-  mapLinesToMembers,
+  mapContractLinesToMembers,
   withHouseholdHead,
 } from '@/records/household'
 import { saveCorrectedName } from '@/records/resident-names'
@@ -115,7 +115,10 @@ it('keeps each member’s contract line, even if a name is shared or was correct
     createLine(YOUNG_WANG, '4'),
     createLine(memberWithoutArchive, '3'),
   )
-  const membersByLine = mapLinesToMembers(contractOfBoth.contractItemList, [memberWithoutArchive, YOUNG_WANG])
+  const membersByLine = mapContractLinesToMembers(contractOfBoth.contractItemList, [
+    memberWithoutArchive,
+    YOUNG_WANG,
+  ])
   expect(contractOfBoth.contractItemList.map((one) => membersByLine.get(one))).toEqual([
     YOUNG_WANG,
     memberWithoutArchive,

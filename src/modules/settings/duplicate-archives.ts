@@ -3,7 +3,7 @@
  * be uploaded.
  */
 import { isBlank } from '@/common/values'
-import { IN_LIST } from '@/database/batches'
+import { IN_LIST_SQL } from '@/database/batches'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition, softDeleteModel } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
@@ -82,13 +82,13 @@ export function softDeleteDuplicateProfileRows(groups: readonly ProfileDuplicate
   const ids = groups.flatMap(({ rows, keeperId }) => rows.map(({ id }) => id).filter((id) => id !== keeperId))
   return runInTransaction(async (tx) => {
     const storedRows = await tx.sqlModel<ProfileRow>(
-      `SELECT ${PROFILE_COLUMNS_SQL} FROM profile WHERE id ${IN_LIST} AND ${notDeletedCondition()}`,
+      `SELECT ${PROFILE_COLUMNS_SQL} FROM profile WHERE id ${IN_LIST_SQL} AND ${notDeletedCondition()}`,
       [displayedRows.map(({ id }) => id)],
     )
     const storedContents = new Set(storedRows.map((row) => JSON.stringify(row)))
     if (displayedRows.some((row) => !storedContents.has(JSON.stringify(row)))) return false
     const journalEntry = { action: 'batch_delete', table: 'profile', id: ids } as const
-    await softDeleteModel('profile', `id ${IN_LIST}`, journalEntry, [ids], tx)
+    await softDeleteModel('profile', `id ${IN_LIST_SQL}`, journalEntry, [ids], tx)
     return true
   })
 }

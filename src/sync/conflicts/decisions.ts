@@ -1,5 +1,5 @@
 /** Carries out the doctor's decisions about households. Each function returns whether it could save the result. */
-import { IN_LIST } from '@/database/batches'
+import { IN_LIST_SQL } from '@/database/batches'
 import { editRow } from '@/database/connection'
 import { journal } from '@/database/journal'
 import { softDeleteModel } from '@/database/soft-delete'
@@ -98,7 +98,7 @@ export async function executeFamilyFileDedupeResolution(
   const deletedIds = memberRows.filter(({ id }) => id !== keptRow.id).map(({ id }) => id)
   const journalNote = { action: 'overwrite', table: 'familyFile', keptId: keptRow.id } as const
   const areDeleted = await trySave(
-    softDeleteModel('familyFile', `id ${IN_LIST}`, journalNote, [deletedIds]),
+    softDeleteModel('familyFile', `id ${IN_LIST_SQL}`, journalNote, [deletedIds]),
     '按用户选择软删同户主重复档案失败',
   )
   if (keptRow.uploadStatus !== '已上传') return areDeleted

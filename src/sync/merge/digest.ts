@@ -3,7 +3,7 @@
  * trigger clears it when the row changes. If a downloaded record has the same digest, nothing needs to be read or
  * compared.
  */
-import { IN_LIST } from '@/database/batches'
+import { IN_LIST_SQL } from '@/database/batches'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { platform } from '@/platform'
@@ -38,8 +38,8 @@ export async function findUnchangedRows(
   records: readonly ServerRow[],
 ): Promise<ReadonlyMap<ServerRow, LocalRowWithStatus>> {
   const rows = await tx.sqlModel<LocalRowWithStatus>(
-    `SELECT id, itemId, digest, 0 AS isChanged, 0 AS isTurnedBack FROM ${table} WHERE ${columns[0]} ${IN_LIST} AND ${notDeletedCondition()}
-     GROUP BY ${columns.join()} HAVING count(*) = 1 AND digest ${IN_LIST}`,
+    `SELECT id, itemId, digest, 0 AS isChanged, 0 AS isTurnedBack FROM ${table} WHERE ${columns[0]} ${IN_LIST_SQL} AND ${notDeletedCondition()}
+     GROUP BY ${columns.join()} HAVING count(*) = 1 AND digest ${IN_LIST_SQL}`,
     [records.map((record) => record[columns[0]!]), records.map(({ digest }) => digest)],
   )
   const rowsByDigest = new Map(rows.map((row) => [row.digest, row]))

@@ -1,7 +1,7 @@
 /** Finds the stored rows of downloaded records. */
 import { normalizeIdNumber } from '@/common/id-card'
 import { isBlank, toRecords } from '@/common/values'
-import { IN_LIST } from '@/database/batches'
+import { IN_LIST_SQL } from '@/database/batches'
 import { getCaseVariants } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -59,7 +59,7 @@ async function createRowFinder(
     }
   }
   const condition = Object.keys(valuesByColumn)
-    .map((column) => `${column} ${IN_LIST}`)
+    .map((column) => `${column} ${IN_LIST_SQL}`)
     .join(' OR ')
   const candidateRows = changedRecords.length
     ? await readLocalRows(tx, entry, changedRecords, condition, Object.values(valuesByColumn))
@@ -111,7 +111,7 @@ async function linkRowsByKey(tx: Tx, entry: SyncedTable, records: readonly Serve
 
   const columns = ['id', 'itemId', ...linkKey.columns, ...(linkKey.day ? [linkKey.day] : [])]
   const storedRows = await tx.sqlModel<LocalRow>(
-    `SELECT ${columns.join()} FROM ${table} WHERE ${residentColumn} ${IN_LIST} AND ${notDeletedCondition()}`,
+    `SELECT ${columns.join()} FROM ${table} WHERE ${residentColumn} ${IN_LIST_SQL} AND ${notDeletedCondition()}`,
     [linkableRecords.flatMap((record) => getCaseVariants(record[residentColumn]))],
   )
   const rowsByKey = new Map<string | undefined, LocalRow[]>()
@@ -183,7 +183,7 @@ async function linkUnansweredUploads(
   const { table } = entry
   const rowsWithoutServerId = await tx.sqlModel<LocalRow>(
     `SELECT * FROM ${table}
-     WHERE id ${IN_LIST} AND ifnull(itemId, '') = '' AND NOT ${buildDueVisitCondition(entry)} AND ${notDeletedCondition()}`,
+     WHERE id ${IN_LIST_SQL} AND ifnull(itemId, '') = '' AND NOT ${buildDueVisitCondition(entry)} AND ${notDeletedCondition()}`,
     [attempts.map(({ id }) => id)],
   )
   const candidates = attempts.flatMap((attempt) => {

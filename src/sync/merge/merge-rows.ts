@@ -1,7 +1,7 @@
 /** Merges downloaded records into the stored rows. Unsent changes always stay. */
 import { isRightIdCardLength, normalizeIdNumber } from '@/common/id-card'
 import { isBlank, toText } from '@/common/values'
-import { IN_LIST } from '@/database/batches'
+import { IN_LIST_SQL } from '@/database/batches'
 import type { BusinessTableName } from '@/database/business-tables'
 import { deleteFulfilledDueVisits } from '@/database/due-visits'
 import { journal, logDataOp } from '@/database/journal'
@@ -217,7 +217,7 @@ export const mergeRequestedRecords = (
     const targetRowIds = requestedRecords.map(
       ({ record, rows }) => (rows.find(({ itemId }) => sameVal(itemId, record.itemId)) ?? rows[0])?.id,
     )
-    const storedRows = await readLocalRows(tx, entry, records, `id ${IN_LIST}`, [targetRowIds])
+    const storedRows = await readLocalRows(tx, entry, records, `id ${IN_LIST_SQL}`, [targetRowIds])
     const decisions = records.map((record, i): MergeDecision => {
       const row = storedRows.find(({ id }) => id === targetRowIds[i])
       // Skips a row that was deleted during the request.
@@ -237,7 +237,7 @@ export const mergeRequestedRecords = (
     await saveDecisions(tx, entry, decisions)
     const rowIds = decisions.map((one, i) => ('row' in one && one.row ? one.row.id : targetRowIds[i]))
     return tx.sqlModel<MergedRow>(
-      `SELECT id, data, ${buildUnsentCondition(entry)} AS isUnsent FROM ${entry.table} WHERE id ${IN_LIST} AND ${notDeletedCondition()}`,
+      `SELECT id, data, ${buildUnsentCondition(entry)} AS isUnsent FROM ${entry.table} WHERE id ${IN_LIST_SQL} AND ${notDeletedCondition()}`,
       [rowIds],
     )
   })

@@ -2,7 +2,7 @@
  * Reverts uploaded rows that the server no longer returns. They stay on the device, so that the doctor can check them
  * and upload them again.
  */
-import { IN_LIST } from '@/database/batches'
+import { IN_LIST_SQL } from '@/database/batches'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { REVERT_MARK_COLUMN } from '@/database/unsent'
@@ -20,7 +20,7 @@ export interface DownloadSummary {
   handedOver?: readonly string[]
 }
 
-const RETURNED_CONDITION = `CAST(itemId AS TEXT) ${IN_LIST}`
+const RETURNED_CONDITION = `CAST(itemId AS TEXT) ${IN_LIST_SQL}`
 
 /** Matches rows that have a server identifier, but weren't returned by the download. */
 const buildNotReturnedCondition = (condition: string) =>
@@ -55,7 +55,7 @@ export async function revertSyncedOrphansToNotUploaded(
   // Rows that were saved after the mark count as edited. So the mark is never earlier than `lastTime`, which may come
   // from a clock that was ahead.
   const markTimeSql = hasLastTime ? 'max(?, CAST(ifnull(lastTime, 0) AS INTEGER))' : '?'
-  const inGridsCondition = `${SERVER_GRID_SQL} ${IN_LIST}`
+  const inGridsCondition = `${SERVER_GRID_SQL} ${IN_LIST_SQL}`
   const missingCondition = `${buildNotReturnedCondition(expectedCondition)} AND ${inGridsCondition}`
   const returnedIds = [...ids]
   // If the server returned nothing at all, it has probably failed. Then no row is reverted.

@@ -5,7 +5,7 @@ import { isNetworkError } from '@/common/errors'
 import { isSameIdNumber, normalizeIdNumber } from '@/common/id-card'
 import { normalizeName } from '@/common/text'
 import { hasAnyValue, isBlank, isRecord, toRecords, toText } from '@/common/values'
-import { IN_LIST, inBatches } from '@/database/batches'
+import { IN_LIST_SQL, inBatches } from '@/database/batches'
 import type { BusinessTable } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -57,7 +57,7 @@ async function findDoubtfulRows(
   const attempts = ifUnanswered === 'send-again' ? [] : readUnansweredAttempts(table)
   const rows = await sqlModel<UploadRow & { why: DoubtReason }>(
     `SELECT *, ${buildRevertedRowCondition(entry)} AS isTurnedBack, ${buildDoubtReasonSql(entry, onePerResident)} AS why FROM ${table} AS one
-     WHERE why IS NOT NULL AND id ${IN_LIST} AND ${notDeletedCondition()}`,
+     WHERE why IS NOT NULL AND id ${IN_LIST_SQL} AND ${notDeletedCondition()}`,
     [attempts.map(({ id }) => id), ids],
   )
   return rows.map(({ why, ...row }): DoubtfulRow[] => {

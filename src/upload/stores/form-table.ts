@@ -1,7 +1,7 @@
 /** Reads table rows for an upload, and stores the server's results in them. */
 import { isSameIdNumber } from '@/common/id-card'
 import { isBlank } from '@/common/values'
-import { IN_LIST, inBatches } from '@/database/batches'
+import { IN_LIST_SQL, inBatches } from '@/database/batches'
 import { type BusinessTable, buildTypeCondition } from '@/database/business-tables'
 import { findModel, sqlModel } from '@/database/connection'
 import { journal } from '@/database/journal'
@@ -66,7 +66,7 @@ export async function findRowsWithSharedId(
   if (!rowsWithServerId.length) return []
   const rowsWithSameServerId = await query<UploadRow>(
     `SELECT id, itemId FROM ${table}
-     WHERE itemId ${IN_LIST} AND ${notDeletedCondition()} AND ${buildTypeCondition(type)}`,
+     WHERE itemId ${IN_LIST_SQL} AND ${notDeletedCondition()} AND ${buildTypeCondition(type)}`,
     [rowsWithServerId.map(({ itemId }) => itemId)],
   )
   return rowsWithServerId.filter((row) =>
@@ -101,7 +101,7 @@ export async function releaseServerIds(
   acceptedRows: readonly UploadRow[],
 ): Promise<void> {
   const otherRowsWithSameId = await tx.sqlModel<UploadRow>(
-    `SELECT id, itemId, certNumId, data, serverData FROM ${table} WHERE itemId ${IN_LIST} AND id NOT ${IN_LIST}`,
+    `SELECT id, itemId, certNumId, data, serverData FROM ${table} WHERE itemId ${IN_LIST_SQL} AND id NOT ${IN_LIST_SQL}`,
     [acceptedRows.map(({ itemId }) => itemId), acceptedRows.map(({ id }) => id)],
   )
   const releasedRows = otherRowsWithSameId.map((row) => {
@@ -134,7 +134,7 @@ export function createFormTableStore(entry: BusinessTable, type?: number): Recor
     const resultsById = new Map(results.map((matchedResult) => [matchedResult.sent.id, matchedResult]))
     const columns = ['id', ...(hasItemId ? ['itemId'] : []), ...(kind.columns ?? [])]
     const rows = await tx.sqlModel<UploadRow>(
-      `SELECT ${[...columns, 'reason', 'uploadStatus', 'data', 'serverData'].join()} FROM ${table} WHERE id ${IN_LIST}`,
+      `SELECT ${[...columns, 'reason', 'uploadStatus', 'data', 'serverData'].join()} FROM ${table} WHERE id ${IN_LIST_SQL}`,
       [[...resultsById.keys()]],
     )
     const mergedRows = rows.map((row) => mergeResultIntoRow(kind, row, resultsById.get(row.id)!))
@@ -186,16 +186,16 @@ export function createFormTableStore(entry: BusinessTable, type?: number): Recor
     },
 
     async read(ids, { onePerResident }) {
-      const rows = await findModel<UploadRow>(table, `id ${IN_LIST} AND ${notDeletedCondition()}`, [ids])
+      const rows = await findModel<UploadRow>(table, `id ${IN_LIST_SQL} AND ${notDeletedCondition()}`, [ids])
       const rowsWithSharedId = onePerResident ? [] : await findRowsWithSharedId(entry, type, rows)
       const supersededRows = onePerResident
         ? await sqlModel<UploadRow>(
-            `SELECT id FROM ${table} AS one WHERE id ${IN_LIST} AND ${buildSupersededCondition(table, 'one')}`,
+            `SELECT id FROM ${table} AS one WHERE id ${IN_LIST_SQL} AND ${buildSupersededCondition(table, 'one')}`,
             [ids],
           )
         : []
       const dueVisits = await sqlModel<UploadRow>(
-        `SELECT id FROM ${table} WHERE id ${IN_LIST} AND ${buildDueVisitCondition(entry)}`,
+        `SELECT id FROM ${table} WHERE id ${IN_LIST_SQL} AND ${buildDueVisitCondition(entry)}`,
         [ids],
       )
       const holdBackReasons = new Map([

@@ -1,6 +1,6 @@
 /** Tables without a `data` column, whose records consist of the columns alone. */
 import { isBlank } from '@/common/values'
-import { IN_LIST } from '@/database/batches'
+import { IN_LIST_SQL } from '@/database/batches'
 import type { BusinessTable } from '@/database/business-tables'
 import { editRow, findModel } from '@/database/connection'
 import type { Tx } from '@/database/operations'
@@ -60,7 +60,7 @@ export function createPlainTableStore({ table, key, status }: BusinessTable): Re
     },
 
     async read(ids, { isDamaged }) {
-      const rows = await findModel(table, `${key} ${IN_LIST} AND ${notDeletedCondition()}`, [ids])
+      const rows = await findModel(table, `${key} ${IN_LIST_SQL} AND ${notDeletedCondition()}`, [ids])
       return rows.map((form) => ({
         row: toUploadRow(form),
         form: isDamaged?.(form) ? undefined : form,

@@ -5,7 +5,7 @@ import { isEmptyFor } from '@/common/emptiness'
 import { isSameIdNumber, normalizeIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
 import { isBlank, toRecords, toText } from '@/common/values'
-import { IN_LIST } from '@/database/batches'
+import { IN_LIST_SQL } from '@/database/batches'
 import { businessTables } from '@/database/business-tables'
 import { findModel } from '@/database/connection'
 import { deleteFulfilledDueVisits } from '@/database/due-visits'
@@ -272,7 +272,7 @@ export async function generateFromCheckups(
   ]
   let storedArchives: StoredArchive[]
   try {
-    const condition = `(${buildResidentsCondition('?1')} OR itemId ${IN_LIST}) AND ${notDeletedCondition()} ORDER BY lastTime DESC`
+    const condition = `(${buildResidentsCondition('?1')} OR itemId ${IN_LIST_SQL}) AND ${notDeletedCondition()} ORDER BY lastTime DESC`
     const serverIds = checkups.map(({ basicInfoVO }) => getServerId(basicInfoVO))
     storedArchives = await findModel('profile', condition, [getIdNumbers(checkups), serverIds])
   } catch (error) {

@@ -2,7 +2,7 @@
 
 import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
-import { IN_LIST } from '@/database/batches'
+import { IN_LIST_SQL } from '@/database/batches'
 import { findModel } from '@/database/connection'
 import { platform } from '@/platform'
 import {
@@ -86,7 +86,7 @@ async function orderRows(type: OrderType, selection: ListSelection): Promise<boo
   if (!doctorIds.length) return abortWithMessage('请先绑定村医!')
   const ids = (await selectRowsToOrder(type, selection))?.map(({ id }) => id)
   if (!ids) return false
-  const storedRows = await findModel<DietaryRow>(DIETARY_TABLE, `id ${IN_LIST}`, [ids])
+  const storedRows = await findModel<DietaryRow>(DIETARY_TABLE, `id ${IN_LIST_SQL}`, [ids])
   const rowsWithProducts = storedRows.filter((row) => getCartItems(row).length)
   if (!rowsWithProducts.length) return abortWithMessage(ORDER_MESSAGES[type].nothingToOrder)
   const confirmedRows = await confirmRepeatedOrders(rowsWithProducts, doctorIds.map(String))

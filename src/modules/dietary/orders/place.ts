@@ -6,7 +6,7 @@ import { UnansweredError } from '@/api/dietary-platform'
 import { errorText, translateError } from '@/common/errors'
 import { withLoadingMask } from '@/common/loading-mask'
 import { isRecord, toText } from '@/common/values'
-import { IN_LIST } from '@/database/batches'
+import { IN_LIST_SQL } from '@/database/batches'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
@@ -72,9 +72,11 @@ const saveOrderAttempts = (
   attemptTime: number,
 ): Promise<DietaryRow[]> =>
   runInTransaction(async (tx) => {
-    const rows = await tx.findModel<DietaryRow>(DIETARY_TABLE, `id ${IN_LIST} AND ${notDeletedCondition()}`, [
-      ids,
-    ])
+    const rows = await tx.findModel<DietaryRow>(
+      DIETARY_TABLE,
+      `id ${IN_LIST_SQL} AND ${notDeletedCondition()}`,
+      [ids],
+    )
     const rowsToOrder = ids
       .flatMap((id) => rows.find((row) => row.id === id) ?? [])
       .filter(

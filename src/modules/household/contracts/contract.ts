@@ -22,7 +22,7 @@ import {
   type FamilyMember,
   findLatestFamilyContractForm,
   type Household,
-  mapLinesToMembers,
+  mapContractLinesToMembers,
 } from '@/records/household'
 import { findCounterpart } from '@/records/merge'
 import { withCurrentNames } from '@/records/resident-names'
@@ -39,7 +39,7 @@ function getLinesForMembers(
   lines: readonly ContractLine[],
   archives: MemberArchives,
 ): ContractLine[] {
-  const linesWithMembers = [...mapLinesToMembers(lines, familyMemberList)]
+  const linesWithMembers = [...mapContractLinesToMembers(lines, familyMemberList)]
   const updatedLines = new Map<ContractLine, ContractLine>()
   const addedLines: ContractLine[] = []
   for (const member of familyMemberList) {
@@ -163,7 +163,7 @@ export function createNextContract(
         phoneNum: toText(headArchive?.phoneNum),
       }
   const lines = toRecords<ContractLine>(newContract.contractItemList)
-  const membersByLine = mapLinesToMembers(lines, getMembersAndHead(household))
+  const membersByLine = mapContractLinesToMembers(lines, getMembersAndHead(household))
   const newLines = lines.map((line) => {
     // Resets the identifiers. Otherwise the server would take the copy for a line of the last contract.
     const copy = { ...omitOutdatedServices(line), id: 0, contractorId: 0 }

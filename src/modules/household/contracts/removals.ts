@@ -8,7 +8,7 @@ import {
   HEAD_OF_HOUSEHOLD_CODE,
   type Household,
   isSamePerson,
-  mapLinesToMembers,
+  mapContractLinesToMembers,
 } from '@/records/household'
 import { findCounterpart } from '@/records/merge'
 
@@ -32,7 +32,7 @@ function findMemberLine(
   // A member who was listed twice is still in the household. The remaining entry comes first, and keeps the line.
   const wasListedTwice = others.some(({ certNumId }) => isSameIdNumber(certNumId, member.certNumId))
   const members = others.toSpliced(wasListedTwice ? others.length : position, 0, member)
-  return [...mapLinesToMembers(contractItemList, members)].find(([, owner]) => owner === member)?.[0]
+  return [...mapContractLinesToMembers(contractItemList, members)].find(([, owner]) => owner === member)?.[0]
 }
 
 /** Returns the contracts without the removed member's lines. */

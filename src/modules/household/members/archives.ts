@@ -1,6 +1,6 @@
 /** Finds the archives of household members. */
 import { normalizeIdNumber } from '@/common/id-card'
-import { IN_LIST } from '@/database/batches'
+import { IN_LIST_SQL } from '@/database/batches'
 import { sqlModel } from '@/database/connection'
 import { buildResidentsCondition } from '@/database/residents'
 import type { FamilyMember } from '@/records/household'
@@ -47,7 +47,7 @@ export async function loadFamilyMemberProfileStatus(
     idNumbers.length || archiveNumbers.length
       ? await sqlModel<ArchiveRow>(
           `SELECT infoNum, certNumId, specPopClass, is_deleted, lastTime, data FROM profile
-           WHERE ${buildResidentsCondition()} OR infoNum ${IN_LIST} ORDER BY id`,
+           WHERE ${buildResidentsCondition()} OR infoNum ${IN_LIST_SQL} ORDER BY id`,
           [idNumbers, archiveNumbers],
         )
       : []
