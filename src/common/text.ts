@@ -26,15 +26,15 @@ export function formatBytes(bytes: number): string {
 export const escapeLikeWildcards = (text: string): string => text.replace(/[\\%_]/g, '\\$&')
 
 /** Keyboards type different dots in names such as 阿依古丽·买买提. */
-const DOT_VARIANTS = /[·•・‧．.。｡]/g
+const DOT_VARIANTS_PATTERN = /[·•・‧．.。｡]/g
 
 /** Dictation adds a full stop to a name, as to a sentence. */
 const omitFinalFullStop = (name: string) => name.replace(/(?<=\S)[。｡][\s\p{Cf}]*$/u, '')
 
 export const nameToLikePattern = (name: string): string =>
-  escapeLikeWildcards(omitFinalFullStop(name)).replace(DOT_VARIANTS, '_')
+  escapeLikeWildcards(omitFinalFullStop(name)).replace(DOT_VARIANTS_PATTERN, '_')
 
-const normalizeCharacters = (name: string) => name.replace(DOT_VARIANTS, '·').toUpperCase()
+const normalizeCharacters = (name: string) => name.replace(DOT_VARIANTS_PATTERN, '·').toUpperCase()
 
 /** Finds the same names as SQL's LIKE with `nameToLikePattern`. */
 export const includesName = (text: string, name: string): boolean =>

@@ -105,8 +105,8 @@ export const restoreExam = (key: ExamListKey, entry: ExamEntry): void =>
 export function saveExam(key: ExamListKey, record: DataRecord, day: string): void {
   const changedFields = { [EXAM_RECORD_KEYS[key]]: record, reason: '', statusName: '未上传' }
   if (findExam(key, record.barcodeNum)) {
-    const hasSameNumber = ({ barcodeNum }: ExamEntry) => toText(barcodeNum) === toText(record.barcodeNum)
-    updateExams(key, (entry) => (hasSameNumber(entry) ? { ...entry, ...changedFields } : entry))
+    const hasSameExamNumber = ({ barcodeNum }: ExamEntry) => toText(barcodeNum) === toText(record.barcodeNum)
+    updateExams(key, (entry) => (hasSameExamNumber(entry) ? { ...entry, ...changedFields } : entry))
     return
   }
   const identityFields = Object.fromEntries(IDENTITY_KEYS.map((name) => [name, toText(record[name])]))

@@ -256,11 +256,11 @@ export function mapContractLinesToMembers(
   members: readonly FamilyMember[],
 ): Map<ContractLine, FamilyMember> {
   const membersByLine = new Map<ContractLine, FamilyMember>()
-  const hasLineWithSameNumber = (member: FamilyMember) =>
+  const hasLineWithSameArchiveNumber = (member: FamilyMember) =>
     lines.some((line) => hasSameArchiveNumber(member, line))
   for (const member of [
-    ...members.filter(hasLineWithSameNumber),
-    ...members.filter((member) => !hasLineWithSameNumber(member)),
+    ...members.filter(hasLineWithSameArchiveNumber),
+    ...members.filter((member) => !hasLineWithSameArchiveNumber(member)),
   ]) {
     const memberLine = findMemberLine(
       member,

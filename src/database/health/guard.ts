@@ -48,15 +48,15 @@ const guardState = {
 }
 let guardedPlatform: Partial<Platform> | undefined
 let wasCorruptionReported = false
-let busyUntil = 0
+let databaseBusyUntil = 0
 
 /** Suspends the timeouts of all calls while `work` blocks the database, for example to compact it. */
 export async function runWithoutTimeouts<T>(work: () => Promise<T>): Promise<T> {
-  busyUntil = Infinity
+  databaseBusyUntil = Infinity
   try {
     return await work()
   } finally {
-    busyUntil = Date.now()
+    databaseBusyUntil = Date.now()
   }
 }
 
@@ -137,7 +137,7 @@ const createGuardWrapper =
         timer = setTimeout(() => {
           // Waits again if the database or the thread was busy: the result may be there already, and failing would
           // report a stored record as lost.
-          if (busyUntil > since || Date.now() - since > guardState.timeoutMs + MAX_TIMER_DELAY_MS)
+          if (databaseBusyUntil > since || Date.now() - since > guardState.timeoutMs + MAX_TIMER_DELAY_MS)
             startTimer(Date.now())
           else reject(createTimeoutError(method, sql, startedAt))
         }, guardState.timeoutMs)

@@ -44,7 +44,7 @@ async function isDatabaseUpToDate(): Promise<boolean> {
   return migrations.every(({ version }) => appliedVersions?.has(version))
 }
 
-async function updateDatabase(tx: Tx) {
+async function updateDatabaseStructure(tx: Tx) {
   const { added, isNew } = await addMissingTablesAndColumns(tx)
   await createVersionTables(tx)
   await backfillLedgerFromScalar(tx, migrations)
@@ -63,7 +63,7 @@ async function updateDatabase(tx: Tx) {
  */
 export async function migrateDatabase(): Promise<void> {
   if (await isDatabaseUpToDate()) return
-  const { version, hasMigrated, isRepaired } = await runTransactionOutsideQueue(updateDatabase)
+  const { version, hasMigrated, isRepaired } = await runTransactionOutsideQueue(updateDatabaseStructure)
   saveMigrationVersion(version)
   if (isRepaired)
     platform.feedback.toast({ text: '数据库已修复，请重新同步数据', icon: 'success', duration: 3_000 })

@@ -4,7 +4,7 @@ import type { Tx } from '@/database/operations'
 import { platform } from '@/platform'
 import { logDatabaseError } from './structure'
 
-const FIRST_VERSION = '1.0.0'
+const FIRST_SCHEMA_VERSION = '1.0.0'
 const MIGRATION_VERSION_KEY = 'dbMigrationVersion'
 
 interface MigrationInfo {
@@ -34,7 +34,7 @@ const APPLIED_MIGRATIONS_TABLE = 'schema_migrations'
 
 const VERSION_TABLES_SQL = [
   'CREATE TABLE IF NOT EXISTS schema_version (id INTEGER PRIMARY KEY, version TEXT NOT NULL)',
-  `INSERT OR IGNORE INTO schema_version (id, version) VALUES (1, '${FIRST_VERSION}')`,
+  `INSERT OR IGNORE INTO schema_version (id, version) VALUES (1, '${FIRST_SCHEMA_VERSION}')`,
   `CREATE TABLE IF NOT EXISTS ${APPLIED_MIGRATIONS_TABLE} (version TEXT PRIMARY KEY NOT NULL, description TEXT, applied_at INTEGER)`,
 ]
 
@@ -58,12 +58,12 @@ async function readSchemaVersion(
 }
 
 const getRecordedSchemaVersion = async (tx: Tx): Promise<string> =>
-  (await readSchemaVersion(tx, '读取 schema_version 失败:')) || FIRST_VERSION
+  (await readSchemaVersion(tx, '读取 schema_version 失败:')) || FIRST_SCHEMA_VERSION
 
 /** Returns the version of the database. If the table can't be read, the version comes from the storage. */
 export const getMigrationVersion = async (): Promise<string> =>
   (await readSchemaVersion({ sqlModel }, '读取数据库版本失败，使用本地存储:')) ||
-  String(platform.storage.get(MIGRATION_VERSION_KEY) || FIRST_VERSION)
+  String(platform.storage.get(MIGRATION_VERSION_KEY) || FIRST_SCHEMA_VERSION)
 
 export const saveMigrationVersion = (version: string): void =>
   platform.storage.set(MIGRATION_VERSION_KEY, version)

@@ -86,12 +86,12 @@ const QUESTIONS: Question[] = [
 /** A row for each question, with its cells in the order of `headerList`. */
 export const questionList: QuestionCell[][] = QUESTIONS.map(([field, text, answers], i) =>
   headerList.map((column) => {
-    const textKey = `${field}Result`
-    if (column.id === 1) return { ...column, type: textKey, title: `(${i + 1})${text}` }
+    const answerTextKey = `${field}Result`
+    if (column.id === 1) return { ...column, type: answerTextKey, title: `(${i + 1})${text}` }
     const answerText = answers?.[column.id - 2]
     return {
       ...column,
-      type: textKey,
+      type: answerTextKey,
       flag: `${field}Score`,
       ...(answerText && { title: answerText, desc: answerText }),
     }
