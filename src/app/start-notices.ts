@@ -1,5 +1,5 @@
 /** Shows notices before the first page appears. */
-import { claimDevice, whenDeviceIsFree } from '@/platform/browser/single-tab'
+import { tryAcquireTabLock, waitForTabLock } from '@/platform/browser/single-tab'
 
 const START_FAILED_MESSAGE =
   '应用没有打开。请重新打开；如果仍然如此，请检查网络和设备的存储空间，并联系管理员。已保存的记录没有删除。'
@@ -24,8 +24,8 @@ export function showStartErrors(): void {
 
 /** Resolves as soon as this page may use the stored data. Until then, a notice asks the doctor to use the other tab. */
 export async function waitForOtherTabToClose(): Promise<void> {
-  if (await claimDevice()) return
+  if (await tryAcquireTabLock()) return
   const notice = showNotice('应用已在另一个窗口打开。请回到那个窗口继续使用；关闭它以后，这里会自动打开。')
-  await whenDeviceIsFree()
+  await waitForTabLock()
   notice.remove()
 }

@@ -6,7 +6,7 @@ import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { BLANK_PAGE, findPage, HOME_PAGE, LOGIN_PAGE, type PageEntry } from '@/navigation/registry'
 import { platform } from '@/platform'
-import { storeForOffline } from '@/platform/browser/new-version'
+import { storeAppForOffline } from '@/platform/browser/new-version'
 import { useAppStore } from '@/store/app'
 import { useUserStore } from '@/store/user'
 
@@ -66,7 +66,7 @@ const CERTIFICATE_WARNING_SHOWN_KEY = 'certificateQuestioned'
  * trust the host's certificate.
  */
 export async function storeForOfflineOrWarn(): Promise<void> {
-  if ((await storeForOffline()) || platform.storage.get(CERTIFICATE_WARNING_SHOWN_KEY)) return
+  if ((await storeAppForOffline()) || platform.storage.get(CERTIFICATE_WARNING_SHOWN_KEY)) return
   await platform.feedback.ask({
     title: '没有网络时将无法打开应用',
     content:

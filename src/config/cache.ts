@@ -3,14 +3,19 @@
  * that the cache stays correct.
  */
 import { platform } from '@/platform'
-import { BIG_DATA_TTL_MS, type CachedReader, createCachedReader, type ReaderOptions } from './cached-reader'
+import {
+  BIG_DATA_TTL_MS,
+  type CachedReader,
+  type CachedReaderOptions,
+  createCachedReader,
+} from './cached-reader'
 import type { ConfigRecords } from './types'
 
 const readerByKey = new Map<string, CachedReader<unknown>>()
 
 function registerReader<K extends keyof ConfigRecords>(
   key: K,
-  options: ReaderOptions<ConfigRecords[K]>,
+  options: CachedReaderOptions<ConfigRecords[K]>,
 ): CachedReader<ConfigRecords[K]> {
   const cachedReader = createCachedReader(key, options)
   readerByKey.set(key, cachedReader as CachedReader<unknown>)
@@ -81,8 +86,8 @@ export function getConfigCacheStats() {
   const statsByKey = Object.fromEntries(
     [...readerByKey].map(([key, cachedReader]) => [key, cachedReader.stats()]),
   )
-  const sumReaderStats = (count: '真实同步读' | '命中缓存') =>
-    Object.values(statsByKey).reduce((total, stats) => total + stats[count], 0)
+  const sumReaderStats = (counterName: '真实同步读' | '命中缓存') =>
+    Object.values(statsByKey).reduce((total, stats) => total + stats[counterName], 0)
   const totalReads = sumReaderStats('真实同步读')
   const totalHits = sumReaderStats('命中缓存')
   return {

@@ -8,7 +8,7 @@ import { platform } from '@/platform'
 const CONFIG_TTL_MS = 60_000
 export const BIG_DATA_TTL_MS = 300_000
 
-export interface ReaderOptions<T> {
+export interface CachedReaderOptions<T> {
   /** "raw" returns the stored text without parsing it. */
   mode?: 'json' | 'raw'
   /** Returned if the stored value is missing, empty or unreadable. */
@@ -42,7 +42,7 @@ interface ReaderStats {
 
 export function createCachedReader<T>(
   key: string,
-  { mode = 'json', fallback, ttl = CONFIG_TTL_MS }: ReaderOptions<T>,
+  { mode = 'json', fallback, ttl = CONFIG_TTL_MS }: CachedReaderOptions<T>,
 ): CachedReader<T> {
   // A new copy each time, because callers may change the returned object.
   const cloneFallback = () => structuredClone(fallback)

@@ -2,15 +2,15 @@
 import { platform } from '@/platform'
 
 const STORAGE_KEY = 'appDebugTools'
-const CHANGE_EVENT = 'appDebugToolsChanged'
+const DEBUG_TOOLS_CHANGED_EVENT = 'appDebugToolsChanged'
 
 export const areDebugToolsOn = (): boolean => platform.storage.get(STORAGE_KEY) === true
 
 export function switchDebugTools(on: boolean): void {
   platform.storage.set(STORAGE_KEY, on)
-  platform.events.emit(CHANGE_EVENT)
+  platform.events.emit(DEBUG_TOOLS_CHANGED_EVENT)
 }
 
 /** Returns the function that removes the listener. */
 export const subscribeToDebugTools = (listener: () => void): (() => void) =>
-  platform.events.on(CHANGE_EVENT, listener)
+  platform.events.on(DEBUG_TOOLS_CHANGED_EVENT, listener)

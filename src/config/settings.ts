@@ -36,7 +36,7 @@ interface FollowupClassLimits {
 }
 
 // biome-ignore format: a table reads best with a line for each setting
-export const SETTINGS = {
+export const SETTING_DEFINITIONS = {
   houseNumCheck: { default: true, group: '签约与校验', label: '家庭档案校验', note: '开启时禁止临时档案上传，执行家庭编号(houseNum)校验' },
   personSignSelfServicePackage: { default: false, group: '签约与校验', label: '个人签约自选服务包', note: '开启后个人签约页服务包右侧出现"重新自选"按钮' },
 
@@ -96,11 +96,13 @@ export const SETTINGS = {
   mMRCDyspneaScale: { default: {} as object },
 } as const satisfies Record<string, SettingDefinition>
 
-export type SettingName = keyof typeof SETTINGS
+export type SettingName = keyof typeof SETTING_DEFINITIONS
 
 type WidenLiteral<Value> = Value extends boolean ? boolean : Value extends string ? string : Value
 
-export type SettingValues = { [Name in SettingName]?: WidenLiteral<(typeof SETTINGS)[Name]['default']> }
+export type SettingValues = {
+  [Name in SettingName]?: WidenLiteral<(typeof SETTING_DEFINITIONS)[Name]['default']>
+}
 
 /**
  * Returns the age from which residents count as elderly. Only they have constitution records and certain check-up
@@ -115,10 +117,10 @@ export const getElderlyAge = ({ oldMenTcm }: SettingValues): number => Number(ol
 export type SettingPath = SettingName | `${SettingName | `appOptionConfig.${string}`}.value`
 
 export const APP_OPTION_CONFIG_SYNC_KEYS: readonly SettingName[] = (
-  Object.keys(SETTINGS) as SettingName[]
-).filter((name) => 'imposed' in SETTINGS[name])
+  Object.keys(SETTING_DEFINITIONS) as SettingName[]
+).filter((name) => 'imposed' in SETTING_DEFINITIONS[name])
 
-interface OptionEntry {
+interface ServerOption {
   /** The value that the server imposes. */
   value?: unknown
   /** False hides the setting on the settings page. */
@@ -126,43 +128,46 @@ interface OptionEntry {
   [field: string]: unknown
 }
 
-const isOptionEntry = (value: unknown): value is OptionEntry =>
+const isServerOption = (value: unknown): value is ServerOption =>
   isRecord(value) && ('value' in value || 'show' in value)
 
 /**
  * Returns the server's option configuration by setting name. Some servers send a list instead. Its entries have the name
  * in `key`, and the content beside it or in `value`.
  */
-export function parseOptionConfig(config: unknown): Readonly<Record<string, OptionEntry | undefined>> {
-  if (!Array.isArray(config)) return isRecord(config) ? (config as Record<string, OptionEntry>) : {}
+export function parseOptionConfig(config: unknown): Readonly<Record<string, ServerOption | undefined>> {
+  if (!Array.isArray(config)) return isRecord(config) ? (config as Record<string, ServerOption>) : {}
   return Object.fromEntries(
-    toRecords<OptionEntry>(config).map((entry) => [
+    toRecords<ServerOption>(config).map((entry) => [
       entry.key,
-      isOptionEntry(entry.value) ? entry.value : entry,
+      isServerOption(entry.value) ? entry.value : entry,
     ]),
   )
 }
 
-export const getSettingDefinition = (name: SettingName): SettingDefinition => SETTINGS[name]
+export const getSettingDefinition = (name: SettingName): SettingDefinition => SETTING_DEFINITIONS[name]
 
-const defaultValues = Object.fromEntries(
-  Object.entries<SettingDefinition>(SETTINGS).flatMap(([name, { default: value }]) =>
+const defaultSettingValues = Object.fromEntries(
+  Object.entries<SettingDefinition>(SETTING_DEFINITIONS).flatMap(([name, { default: value }]) =>
     typeof value === 'object' ? [] : [[name, value]],
   ),
 ) as SettingValues
 
 /** Returns undefined for settings whose values are objects. */
-export const getDefaultValue = (name: string): unknown => (defaultValues as Record<string, unknown>)[name]
+export const getDefaultSettingValue = (name: string): unknown =>
+  (defaultSettingValues as Record<string, unknown>)[name]
 
 /** Fills in defaults for missing values. Turns settings that only the doctor can change into true or false. */
 export function completeSettings<Options extends SettingValues>(options: Options): Options {
   const definedEntries = Object.entries(options).filter(([, value]) => value !== undefined && value !== null)
   const completedSettings: Record<string, unknown> = {
     ...options,
-    ...defaultValues,
+    ...defaultSettingValues,
     ...Object.fromEntries(definedEntries),
   }
-  for (const [name, { default: value, group, imposed }] of Object.entries<SettingDefinition>(SETTINGS)) {
+  for (const [name, { default: value, group, imposed }] of Object.entries<SettingDefinition>(
+    SETTING_DEFINITIONS,
+  )) {
     if (group && !imposed)
       completedSettings[name] =
         value === true ? completedSettings[name] !== false : completedSettings[name] === true

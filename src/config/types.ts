@@ -51,7 +51,7 @@ export interface ServiceItem {
   servItemName: string
 }
 
-export interface ServicePackages extends ServerFields {
+export interface ServicePackage extends ServerFields {
   popClass: string
   popClassName: string
   hdoctorSerItemList?: ServiceItem[]
@@ -59,7 +59,7 @@ export interface ServicePackages extends ServerFields {
 
 interface ServiceData extends ServerFields {
   doctorTeamList?: DoctorTeam[]
-  ccspList?: ServicePackages[]
+  ccspList?: ServicePackage[]
 }
 
 /** The hospital's stamp for contracts. */

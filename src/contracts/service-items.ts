@@ -4,7 +4,7 @@
  */
 import { uniqueBy } from '@/common/values'
 import { getServiceData } from '@/config/cache'
-import type { ServiceItem, ServicePackages } from '@/config/types'
+import type { ServiceItem, ServicePackage } from '@/config/types'
 import { partten } from '@/dictionary'
 
 export interface ServiceGroup {
@@ -21,9 +21,9 @@ export function splitFamilySigningServiceNumbers(value: unknown): string[] {
   return [...new Set(parts.map((part) => String(part ?? '').trim()).filter(Boolean))]
 }
 
-const getServicePackages = (): ServicePackages[] => getServiceData().ccspList ?? []
+const getServicePackages = (): ServicePackage[] => getServiceData().ccspList ?? []
 
-const getPackageItems = ({ hdoctorSerItemList = [] }: ServicePackages): ServiceItem[] =>
+const getPackageItems = ({ hdoctorSerItemList = [] }: ServicePackage): ServiceItem[] =>
   hdoctorSerItemList.map(({ serNo, servItemName }) => ({ serNo: String(serNo ?? ''), servItemName }))
 
 const omitDuplicateServices = (items: readonly ServiceItem[]): ServiceItem[] => {

@@ -1,5 +1,5 @@
 import { isBlank } from '@/common/values'
-import { getDefaultValue, isSettingOn, parseOptionConfig } from '@/config/settings'
+import { getDefaultSettingValue, isSettingOn, parseOptionConfig } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
 import type { OptionItem } from '@/dictionary'
 import { isSameValue } from '@/records/versions'
@@ -27,7 +27,7 @@ export function toCodes(value: unknown): string[] {
 
 export function getSettingByPath(settings: SetOptions, path: string): unknown {
   const storedValue = path.split('.').reduce<unknown>((value, key) => parseOptionConfig(value)[key], settings)
-  return storedValue ?? getDefaultValue(path)
+  return storedValue ?? getDefaultSettingValue(path)
 }
 
 export function isConditionMet(condition: FormCondition | undefined, context: ConditionContext): boolean {

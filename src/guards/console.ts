@@ -5,7 +5,7 @@
 import { maskPersonalData } from '@/common/mask'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
-import { governor, type LogLevel } from '@/logging/governor'
+import { type LogLevel, logGovernor } from '@/logging/governor'
 import { platform } from '@/platform'
 import { wrapMethod } from '@/platform/wrap-method'
 
@@ -101,12 +101,12 @@ function printIfAllowed(method: ConsoleMethod, printOriginal: PrintFunction, arg
   const key = shownArgs
     .slice(0, 1)
     .map((firstArg) => (typeof firstArg === 'object' ? '{}' : String(firstArg)))
-  if (!governor.admit({ channel: 'console', level, critical, key })) return
+  if (!logGovernor.admit({ channel: 'console', level, critical, key })) return
   const start = performance.now()
   try {
     printOriginal(...shownArgs)
   } finally {
-    governor.reportCost(performance.now() - start, critical)
+    logGovernor.reportCost(performance.now() - start, critical)
   }
 }
 
@@ -121,7 +121,7 @@ function setLogLevel(name: string): number {
   if (name in LOG_LEVELS) {
     const windows = { warn: createRateWindow(), error: createRateWindow() }
     Object.assign(state, { level: LOG_LEVELS[name as LevelName], forceOn: false, forceMute: false, windows })
-    governor.resetRepeats()
+    logGovernor.resetRepeats()
   }
   return state.level
 }
@@ -166,7 +166,7 @@ export function installConsoleGuard(): void {
       return level
     },
     __logStats() {
-      const stats = structuredClone({ ...state, level: getLevelName(), governor: governor.getStats() })
+      const stats = structuredClone({ ...state, level: getLevelName(), governor: logGovernor.getStats() })
       printDirectly(stats)
       return stats
     },

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { withLoadingMask } from '@/common/loading-mask'
 import { platform } from '@/platform'
-import { createFeedback, currentToast, dialogs, loadingMasks } from '@/platform/feedback'
+import { createFeedback, currentToast, dialogQueue, loadingMasks } from '@/platform/feedback'
 import { installTestPlatform } from '@/platform/testing'
 import { forceCloseOverlays, getOverlayGuardState, installOverlayGuard } from './overlays'
 
@@ -32,8 +32,8 @@ it('closes a loading mask that hasn’t been renewed for 30 seconds, but no ques
   vi.advanceTimersByTime(6 * SECOND)
   expect(loadingMasks).toEqual([{ title: '下载 2/9' }])
   vi.advanceTimersByTime(30 * SECOND)
-  expect([loadingMasks.length, dialogs.length]).toEqual([0, 1])
-  dialogs[0]?.kind === 'question' && dialogs[0].answer(true)
+  expect([loadingMasks.length, dialogQueue.length]).toEqual([0, 1])
+  dialogQueue[0]?.kind === 'question' && dialogQueue[0].answer(true)
   // The work may still end later and close its loading mask.
   renewedMask.close()
 })

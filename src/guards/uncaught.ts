@@ -4,7 +4,7 @@ import { maskPersonalData } from '@/common/mask'
 import { addModel } from '@/database/connection'
 import { waitForSqliteReady } from '@/database/readiness'
 import { fileLogger } from '@/logging/file-logger'
-import { governor } from '@/logging/governor'
+import { logGovernor } from '@/logging/governor'
 import { getCurrentPagePath } from '@/navigation/page-stack'
 
 const MAX_MESSAGE_LENGTH = 5_000
@@ -16,7 +16,7 @@ export async function logError(type: 'app_error' | 'promise_reject', error: unkn
   const tag = type === 'app_error' ? 'APP-ERROR' : 'APP-PROMISE'
   fileLogger.error(tag, [message, stack].filter(Boolean).join('\n'))
   // Saves only some of the errors that repeat all the time, because they would delay the saving of records.
-  if (!governor.admit({ channel: 'file', level: 'error', key: [type, message] })) return
+  if (!logGovernor.admit({ channel: 'file', level: 'error', key: [type, message] })) return
   const row = {
     error_type: type,
     error_message: message.slice(0, MAX_MESSAGE_LENGTH),

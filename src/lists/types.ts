@@ -1,7 +1,7 @@
 /** The configuration of a list, from which `ListPage.vue` creates the page. */
 import type { Component } from 'vue'
 import type { TableName } from '@/database/schema'
-import type { HandedOverRecord } from '@/navigation/shared-state'
+import type { RecordForNewCheckup } from '@/navigation/shared-state'
 import type { ChoiceStorageKey } from '@/store/remembered-choices'
 import type { Inputter, UploadOutcome } from '@/upload/upload'
 import type { ButtonDefinitions } from './buttons/page-buttons'
@@ -107,7 +107,7 @@ export interface FurtherUpload<Row> {
 /** The table and type of the row from which a new check-up takes its first values. */
 export interface CheckupSource {
   table: TableName
-  type: HandedOverRecord['type']
+  type: RecordForNewCheckup['type']
 }
 
 export interface ListConfig<Row extends ListRow, PageFilters extends Filters> {

@@ -2,15 +2,15 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { fileLogger } from './file-logger'
-import { governor } from './governor'
+import { logGovernor } from './governor'
 
 let documents: Map<string, string>
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date(2026, 4, 1, 8, 5, 9, 50) })
   documents = installTestPlatform().documents
-  governor.resetRepeats()
-  governor.configure({ diagPerSec: 60 })
+  logGovernor.resetRepeats()
+  logGovernor.configure({ diagPerSec: 60 })
   fileLogger.setLevel()
   fileLogger.setEnabled(true)
   fileLogger.setDataOpEnabled(true)
@@ -52,9 +52,13 @@ it.each([
     set: () => fileLogger.setDataOpEnabled(false),
     written: ['app-', 'journal-', 'jsheap-'],
   },
-  { when: 'the budget is used up', set: () => governor.configure({ diagPerSec: 0 }), written: ['journal-'] },
+  {
+    when: 'the budget is used up',
+    set: () => logGovernor.configure({ diagPerSec: 0 }),
+    written: ['journal-'],
+  },
 ])('writes $written if $when', async ({ set, written }) => {
-  governor.isSurvivalMode() // refills the budget
+  logGovernor.isSurvivalMode() // refills the budget
   set()
   fileLogger.warn('TAG', 'text')
   fileLogger.dataOpInfo('OP', 'text')

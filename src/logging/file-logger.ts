@@ -4,7 +4,7 @@
  */
 import { platform } from '@/platform'
 import { exposeToConsole } from './debug-hooks'
-import { governor, type LogLevel } from './governor'
+import { type LogLevel, logGovernor } from './governor'
 import {
   appendToLog,
   type DateRange,
@@ -15,7 +15,7 @@ import {
   getLogPath,
   readLogFiles,
 } from './log-files'
-import { buildTruncationNote, formatLine, maskLine } from './log-line'
+import { buildTruncationNote, formatLogLine, maskLogLine } from './log-line'
 
 const LOG_PREFIX = 'app-'
 const DATA_OP_PREFIX = 'data-op-'
@@ -71,7 +71,7 @@ async function writeBatch(prefix: string, lines: string[]): Promise<void> {
   for (const part of parts) await appendToLog(prefix, part)
 }
 
-function flush(prefix: string, queue: LogQueue): void {
+function flushQueue(prefix: string, queue: LogQueue): void {
   if (!queue.lines.length) return
   clearTimeout(queue.timer)
   const lines = queue.lines
@@ -89,12 +89,12 @@ function flush(prefix: string, queue: LogQueue): void {
     })
 }
 
-function enqueue(prefix: string, line: string): void {
+function enqueueLine(prefix: string, line: string): void {
   const queue = queueByPrefix.get(prefix) ?? { lines: [], depth: 0, lastWrite: Promise.resolve() }
   queueByPrefix.set(prefix, queue)
   queue.lines.push(line)
-  if (queue.lines.length >= BATCH_MAX_LINES) flush(prefix, queue)
-  else if (queue.lines.length === 1) queue.timer = setTimeout(() => flush(prefix, queue), BATCH_FLUSH_MS)
+  if (queue.lines.length >= BATCH_MAX_LINES) flushQueue(prefix, queue)
+  else if (queue.lines.length === 1) queue.timer = setTimeout(() => flushQueue(prefix, queue), BATCH_FLUSH_MS)
 }
 
 function log(prefix: string, level: string, tag: string, message: unknown, extra: unknown): void {
@@ -105,7 +105,7 @@ function log(prefix: string, level: string, tag: string, message: unknown, extra
   if (!isEnabled) return
   const isCritical = getLevelRank(level) === LEVEL_RANKS.error
   if (
-    !governor.admit({
+    !logGovernor.admit({
       channel: 'file',
       level: isCritical ? 'error' : 'info',
       critical: isCritical,
@@ -113,12 +113,12 @@ function log(prefix: string, level: string, tag: string, message: unknown, extra
     })
   )
     return
-  enqueue(prefix, formatLine(level, tag, message, extra))
+  enqueueLine(prefix, formatLogLine(level, tag, message, extra))
 }
 
 /** Writes the line even if logging is switched off. */
 const writeAlways = (tag: string, message: string, extra?: unknown): void =>
-  enqueue(LOG_PREFIX, formatLine('INFO', tag, message, extra))
+  enqueueLine(LOG_PREFIX, formatLogLine('INFO', tag, message, extra))
 
 /** Writes a line that the caller has formatted. Journal lines are never limited or masked. */
 function writeRawLine(prefix: string, text: string): void {
@@ -126,14 +126,14 @@ function writeRawLine(prefix: string, text: string): void {
   let line = text
   if (prefix !== JOURNAL_PREFIX) {
     if (prefix === DATA_OP_PREFIX && !dataOpEnabled) return
-    if (!governor.admit({ channel: 'file', level: 'info' })) return
-    line = maskLine(text)
+    if (!logGovernor.admit({ channel: 'file', level: 'info' })) return
+    line = maskLogLine(text)
   }
-  enqueue(prefix, line.endsWith('\n') ? line : `${line}\n`)
+  enqueueLine(prefix, line.endsWith('\n') ? line : `${line}\n`)
 }
 
 function flushAll(): void {
-  for (const [prefix, queue] of queueByPrefix) flush(prefix, queue)
+  for (const [prefix, queue] of queueByPrefix) flushQueue(prefix, queue)
 }
 
 async function flushAllAndWait(): Promise<void> {
@@ -163,14 +163,14 @@ async function readLogs(range: DateRange | number = 7, prefix = LOG_PREFIX): Pro
 }
 
 /** Offers today's file as a download. Resolves with the name of the downloaded file. */
-async function exportFile(prefix: string, name?: string): Promise<string> {
+async function exportTodaysLog(prefix: string, name?: string): Promise<string> {
   const fileName = getLogFileName(prefix)
   if ((await platform.files.size(getLogPath(fileName))) === undefined) throw new Error('今日暂无日志文件')
   const downloadName = name || `${prefix}log-${fileName.replace(/\.log$/, '')}-${Date.now()}.log`
   return platform.files.offerDownload(getLogPath(fileName), downloadName)
 }
 
-const countPerPrefix = (count: (queue: LogQueue) => number) =>
+const getCountsByPrefix = (count: (queue: LogQueue) => number) =>
   Object.fromEntries([...queueByPrefix].map(([prefix, queue]) => [prefix, count(queue)]))
 
 export const fileLogger = {
@@ -204,13 +204,13 @@ export const fileLogger = {
   purgeDiagnosticLogs,
   readLogs,
   readDataOpLogs: (days = 30) => readLogs(days, DATA_OP_PREFIX),
-  exportLogs: (name?: string) => exportFile(LOG_PREFIX, name),
-  exportDataOpLogs: (name?: string) => exportFile(DATA_OP_PREFIX, name),
+  exportLogs: (name?: string) => exportTodaysLog(LOG_PREFIX, name),
+  exportDataOpLogs: (name?: string) => exportTodaysLog(DATA_OP_PREFIX, name),
   todayLogFileName: () => getLogFileName(LOG_PREFIX),
   getLoggerStats: () => ({
     droppedBatches,
-    queueDepth: countPerPrefix((queue) => queue.depth),
-    pendingLines: countPerPrefix((queue) => queue.lines.length),
+    queueDepth: getCountsByPrefix((queue) => queue.depth),
+    pendingLines: getCountsByPrefix((queue) => queue.lines.length),
   }),
 }
 

@@ -1,19 +1,19 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { governor, type LogEntry, type LogLevel } from './governor'
+import { type LogEntry, type LogLevel, logGovernor } from './governor'
 
 let now = Date.parse('2026-05-01T08:00:00')
 
 beforeEach(() => {
   now += 3_600_000 // begins a new second, with a full budget
   vi.useFakeTimers({ now })
-  governor.configure({ exitSurvival: true })
-  governor.resetRepeats()
+  logGovernor.configure({ exitSurvival: true })
+  logGovernor.resetRepeats()
 })
 afterEach(() => vi.useRealTimers())
 
 const createEntry = (level: LogLevel, key?: unknown[]): LogEntry => ({ channel: 'file', level, key })
 const countAdmitted = (count: number, create: (index: number) => LogEntry) =>
-  Array.from({ length: count }, (_, index) => governor.admit(create(index))).filter(Boolean).length
+  Array.from({ length: count }, (_, index) => logGovernor.admit(create(index))).filter(Boolean).length
 
 it.each([
   { what: 'the same tag', count: 3, make: () => createEntry('info', ['SYNC']) },
@@ -32,31 +32,37 @@ it.each([
 it('counts repeats anew five seconds after the first entry', () => {
   expect(countAdmitted(4, () => createEntry('info', ['SYNC']))).toBe(3)
   vi.advanceTimersByTime(4_999)
-  expect(governor.admit(createEntry('info', ['SYNC']))).toBe(false)
-  expect(governor.getStats().lastDropReason).toBe('repeat')
+  expect(logGovernor.admit(createEntry('info', ['SYNC']))).toBe(false)
+  expect(logGovernor.getStats().lastDropReason).toBe('repeat')
   vi.advanceTimersByTime(1)
   expect(countAdmitted(4, () => createEntry('info', ['SYNC']))).toBe(3)
 })
 
 it('rejects uncritical entries until the next second once the console has used up its time', () => {
-  governor.admit(createEntry('info'))
-  governor.reportCost(50, true)
-  expect(governor.logEnabled('debug')).toBe(true)
-  governor.reportCost(6)
-  expect([governor.admit(createEntry('warn')), governor.admit(createEntry('error'))]).toEqual([false, true])
-  expect(governor.getStats().lastDropReason).toBe('ms-budget')
+  logGovernor.admit(createEntry('info'))
+  logGovernor.reportCost(50, true)
+  expect(logGovernor.logEnabled('debug')).toBe(true)
+  logGovernor.reportCost(6)
+  expect([logGovernor.admit(createEntry('warn')), logGovernor.admit(createEntry('error'))]).toEqual([
+    false,
+    true,
+  ])
+  expect(logGovernor.getStats().lastDropReason).toBe('ms-budget')
   vi.advanceTimersByTime(1_000)
-  expect(governor.admit(createEntry('warn'))).toBe(true)
+  expect(logGovernor.admit(createEntry('warn'))).toBe(true)
 })
 
 it('admits only errors until a minute after the last stall', () => {
-  governor.noteStall(900)
+  logGovernor.noteStall(900)
   vi.advanceTimersByTime(50_000)
-  governor.noteStall(900)
+  logGovernor.noteStall(900)
   vi.advanceTimersByTime(60_000)
-  expect([governor.admit(createEntry('warn')), governor.admit(createEntry('error'))]).toEqual([false, true])
-  expect([governor.logEnabled('warn'), governor.logEnabled('error')]).toEqual([false, true])
+  expect([logGovernor.admit(createEntry('warn')), logGovernor.admit(createEntry('error'))]).toEqual([
+    false,
+    true,
+  ])
+  expect([logGovernor.logEnabled('warn'), logGovernor.logEnabled('error')]).toEqual([false, true])
   vi.advanceTimersByTime(1)
-  expect(governor.admit(createEntry('warn'))).toBe(true)
-  expect(governor.isSurvivalMode()).toBe(false)
+  expect(logGovernor.admit(createEntry('warn'))).toBe(true)
+  expect(logGovernor.isSurvivalMode()).toBe(false)
 })

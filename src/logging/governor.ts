@@ -151,7 +151,7 @@ function configure(options: { diagPerSec?: number; exitSurvival?: boolean }) {
   return getStats()
 }
 
-export const governor = {
+export const logGovernor = {
   admit,
   reportCost,
   noteStall,
@@ -164,7 +164,7 @@ export const governor = {
 
 exposeToConsole({
   __logGov(options?: Parameters<typeof configure>[0]) {
-    const result = options ? governor.configure(options) : governor.getStats()
+    const result = options ? logGovernor.configure(options) : logGovernor.getStats()
     console.info(result)
     return result
   },

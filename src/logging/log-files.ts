@@ -45,7 +45,7 @@ export const getByteLength = (text: string) => utf8Encoder.encode(text).length
  * Renames the day's files to make room for a new one, and deletes the oldest. Stops at the first file that can't be
  * moved, because the next one would overwrite it.
  */
-async function shiftOlderFiles(prefix: string): Promise<void> {
+async function rotateLogFiles(prefix: string): Promise<void> {
   const getPath = (number: number) => getLogPath(getLogFileName(prefix, number))
   await platform.files.remove(getPath(MAX_ROLLS - 1))
   for (let number = MAX_ROLLS - 2; number >= 0; number--) {
@@ -68,7 +68,7 @@ export async function appendToLog(prefix: string, text: string): Promise<void> {
   const size = await platform.files.size(path)
   // If the full file can't be moved, new lines are still appended to it.
   if (size !== undefined && size + getByteLength(text) >= MAX_FILE_SIZE)
-    await shiftOlderFiles(prefix).catch(() => {})
+    await rotateLogFiles(prefix).catch(() => {})
   await withTimeout(platform.files.append(path, text))
 }
 

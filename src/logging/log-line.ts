@@ -3,7 +3,7 @@ import { maskSecrets } from '@/common/mask'
 import { isRecord } from '@/common/values'
 
 const MAX_LINE_LENGTH = 70_000
-const SHORTENED_LENGTH = 30_000
+const SHORTENED_TEXT_LENGTH = 30_000
 const UNSERIALIZABLE_TEXT = '[Unserializable log payload]'
 
 const formatCurrentTime = () => {
@@ -21,7 +21,8 @@ function toMessageText(message: unknown): string {
   }
 }
 
-const shortenText = (value: unknown) => (typeof value === 'string' ? value.slice(0, SHORTENED_LENGTH) : value)
+const shortenText = (value: unknown) =>
+  typeof value === 'string' ? value.slice(0, SHORTENED_TEXT_LENGTH) : value
 
 function shortenTexts(extra: unknown): unknown {
   if (!isRecord(extra)) return extra
@@ -29,7 +30,7 @@ function shortenTexts(extra: unknown): unknown {
 }
 
 /** Formats one line of a log file. Tools that read the logs expect these keys. */
-export function formatLine(level: string, tag: string, message: unknown, extra?: unknown): string {
+export function formatLogLine(level: string, tag: string, message: unknown, extra?: unknown): string {
   const line = {
     t: formatCurrentTime(),
     ts: Date.now(),
@@ -52,7 +53,7 @@ export function formatLine(level: string, tag: string, message: unknown, extra?:
 }
 
 /** Masks secrets in a line that the caller has formatted. Parses the line first, so that it stays valid JSON. */
-export function maskLine(text: string): string {
+export function maskLogLine(text: string): string {
   try {
     return JSON.stringify(maskSecrets(JSON.parse(text)))
   } catch {

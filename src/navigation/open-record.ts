@@ -38,7 +38,7 @@ function updateShownRecord(key: OpenPage['key'], changes: ShownRecord): void {
 }
 
 /** Returns the ID number of the last shown resident, but only once, for the list to which the doctor returns. */
-export function takeLatestResident(): string {
+export function consumeLastShownIdNumber(): string {
   const certNum = lastShownIdNumber
   lastShownIdNumber = ''
   return certNum
@@ -91,8 +91,8 @@ export function getPageTitle(): string {
 export async function returnToPage({ key }: OpenPage): Promise<boolean> {
   const { navigation } = platform
   const pages = navigation.pages()
-  const pagesAbove = pages.length - 1 - pages.findIndex((page) => page.key === key)
-  if (pagesAbove > 0 && pagesAbove < pages.length) await navigation.back(pagesAbove)
+  const pageCountAbove = pages.length - 1 - pages.findIndex((page) => page.key === key)
+  if (pageCountAbove > 0 && pageCountAbove < pages.length) await navigation.back(pageCountAbove)
   return isTopPage({ key })
 }
 

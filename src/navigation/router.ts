@@ -7,9 +7,9 @@ import { HOME_PAGE } from './registry'
 const MAX_PAGE_STACK = 5
 
 /** Opens a page on top of the others, instead of the top one, or instead of all. */
-export type OpeningMode = 'navigateTo' | 'redirectTo' | 'reLaunch'
+export type PageOpeningMode = 'navigateTo' | 'redirectTo' | 'reLaunch'
 
-const openPageByMode: Record<OpeningMode, (address: string, params?: PageQuery) => Promise<void>> = {
+const openPageByMode: Record<PageOpeningMode, (address: string, params?: PageQuery) => Promise<void>> = {
   navigateTo: (address, params) => platform.navigation.open(address, params),
   redirectTo: (address, params) => platform.navigation.replace(address, params),
   reLaunch: (address, params) => platform.navigation.relaunch(address, params),
@@ -18,7 +18,7 @@ const openPageByMode: Record<OpeningMode, (address: string, params?: PageQuery) 
 /** Opens a list page, or goes back to it if it is still open. */
 export async function toLevel1(
   address: string,
-  mode: OpeningMode = 'navigateTo',
+  mode: PageOpeningMode = 'navigateTo',
   params?: PageQuery,
 ): Promise<void> {
   if (!address) return
@@ -37,7 +37,7 @@ export async function toLevel1(
 /** Opens any other page, by default on top of the current one. */
 export async function toLevel2(
   address: string,
-  mode: OpeningMode = 'navigateTo',
+  mode: PageOpeningMode = 'navigateTo',
   params?: PageQuery,
 ): Promise<void> {
   if (address) await openPageByMode[mode](address, params)

@@ -3,7 +3,7 @@ import { shallowReactive } from 'vue'
 import type { MenuEntry, MenuModule } from '@/store/menu'
 
 /** The archive or the visit from which a new check-up is created. */
-export interface HandedOverRecord {
+export interface RecordForNewCheckup {
   type: 'profile' | 'suifang'
   data: Record<string, unknown>
 }
@@ -12,7 +12,7 @@ interface NavigationState {
   /** The home page's modules that the account may open. */
   navMenuList: readonly MenuModule[]
   /** Read by a check-up page when it opens. */
-  navData?: HandedOverRecord
+  navData?: RecordForNewCheckup
   /** The menu entry that opens after the current record is saved. */
   pendingSwitchAfterSave?: { item: MenuEntry; curPageActive: string }
 }

@@ -4,7 +4,7 @@ import { type PageQuery, platform } from '@/platform'
 import { normalizePagePath } from '@/platform/address'
 import { useAppStore } from '@/store/app'
 import { announceOpenRecord, getOpenRecord } from './open-record'
-import { goBack, type OpeningMode, toLevel1, toLevel2 } from './router'
+import { goBack, type PageOpeningMode, toLevel1, toLevel2 } from './router'
 import { navigationState } from './shared-state'
 
 /** Returns false if the doctor has stayed on another page, or if the page doesn't exist. */
@@ -13,10 +13,10 @@ const isOpenOnTop = (url: string) => platform.navigation.pages().at(-1)?.route =
 /** Opens a list page and selects its menu entry. */
 export async function $goLevel1(
   url: string,
-  type: OpeningMode = 'reLaunch',
+  mode: PageOpeningMode = 'reLaunch',
   params?: PageQuery,
 ): Promise<void> {
-  await toLevel1(url, type, params)
+  await toLevel1(url, mode, params)
   const app = useAppStore()
   const entry = app.moudleMenu.findLast((item) => normalizePagePath(item.url) === normalizePagePath(url))
   if (entry && isOpenOnTop(url)) app.setPageActive(entry.type)
@@ -26,12 +26,12 @@ export async function $goLevel1(
 export async function $goLevel2(
   url: string,
   certNumId = '',
-  type: OpeningMode = 'navigateTo',
+  mode: PageOpeningMode = 'navigateTo',
   params?: PageQuery,
 ): Promise<void> {
   const moduleId = getOpenRecord()?.moduleId
   const previousPage = platform.navigation.pages().at(-1)
-  await toLevel2(url, type, params)
+  await toLevel2(url, mode, params)
   const page = platform.navigation.pages().at(-1)
   if (page && page.key !== previousPage?.key && isOpenOnTop(url))
     announceOpenRecord(page, { certNum: certNumId, moduleId })
@@ -41,7 +41,7 @@ export async function $goLevel2(
 export async function $goto(
   menu: { id: string; type: string },
   params?: PageQuery,
-  toType: OpeningMode = 'reLaunch',
+  toType: PageOpeningMode = 'reLaunch',
 ): Promise<void> {
   const pageList = navigationState.navMenuList.find(({ id }) => id === menu.id)?.pageList
   const entry = pageList?.findLast(({ type }) => type === menu.type)

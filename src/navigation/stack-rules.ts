@@ -16,7 +16,7 @@ const RELAUNCH_BACK_PAIRS: Readonly<Record<string, string>> = {
 }
 
 /** Replaces the top page if too many are open, because each open page stays in memory. */
-const replaceAboveLimit: MethodWrapper<NavigationService['open']> = async (open, address, params) => {
+const replacePageAboveLimit: MethodWrapper<NavigationService['open']> = async (open, address, params) => {
   const { navigation } = platform
   const pages = navigation.pages()
   const path = normalizePagePath(address)
@@ -28,9 +28,10 @@ const replaceAboveLimit: MethodWrapper<NavigationService['open']> = async (open,
 
 const reopenListPage: MethodWrapper<NavigationService['back']> = async (back, delta = 1) => {
   const { navigation } = platform
-  const [below, top] = navigation.pages().slice(-2)
-  const listPage = delta === 1 && top && !top.query.keepsList && RELAUNCH_BACK_PAIRS[`/${top.route}`]
-  return listPage && listPage === `/${below?.route}` ? navigation.relaunch(listPage) : back(delta)
+  const [pageBelow, topPage] = navigation.pages().slice(-2)
+  const listPage =
+    delta === 1 && topPage && !topPage.query.keepsList && RELAUNCH_BACK_PAIRS[`/${topPage.route}`]
+  return listPage && listPage === `/${pageBelow?.route}` ? navigation.relaunch(listPage) : back(delta)
 }
 
 /** Shows the error page for an unknown address. Other errors are passed on to the caller. */
@@ -46,7 +47,7 @@ const showNotFoundPage: MethodWrapper<NavigationService['open']> = async (open, 
 
 /** Returns false if the rule is already installed. The next two functions do the same. */
 export const installNavigateToHardCap = (): boolean =>
-  wrapMethod(platform.navigation, 'open', replaceAboveLimit) !== undefined
+  wrapMethod(platform.navigation, 'open', replacePageAboveLimit) !== undefined
 
 export const installRelaunchBack = (): boolean =>
   wrapMethod(platform.navigation, 'back', reopenListPage) !== undefined

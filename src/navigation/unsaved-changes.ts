@@ -28,13 +28,13 @@ export interface PopupGuard {
   requestClose(): Promise<boolean>
 }
 
-type PageKey = Pick<OpenPage, 'key'>
+type PageWithKey = Pick<OpenPage, 'key'>
 
 const guardByPage = new Map<OpenPage['key'], UnsavedChangesGuard>()
-const pageByPopup = new Map<PopupGuard, OpenPage['key']>()
+const pageKeyByPopup = new Map<PopupGuard, OpenPage['key']>()
 
 /** Returns the function that removes the guard. */
-export function guardUnsavedChanges({ key }: PageKey, guard: UnsavedChangesGuard): () => void {
+export function guardUnsavedChanges({ key }: PageWithKey, guard: UnsavedChangesGuard): () => void {
   guardByPage.set(key, guard)
   const stopAsking = platform.runtime.askBeforeClosing(guard.hasUnsavedChanges)
   return () => {
@@ -44,26 +44,26 @@ export function guardUnsavedChanges({ key }: PageKey, guard: UnsavedChangesGuard
 }
 
 /** Called when the popup opens. Returns the function that removes the guard when it closes. */
-export function guardPopup({ key }: PageKey, popup: PopupGuard): () => void {
-  pageByPopup.set(popup, key)
+export function guardPopup({ key }: PageWithKey, popup: PopupGuard): () => void {
+  pageKeyByPopup.set(popup, key)
   const stopAsking = platform.runtime.askBeforeClosing(popup.hasUnsavedChanges)
   return () => {
-    pageByPopup.delete(popup)
+    pageKeyByPopup.delete(popup)
     stopAsking()
   }
 }
 
 /** Returns the page's popups with unsaved input, the topmost first. */
-export const findChangedPopups = ({ key }: PageKey): PopupGuard[] =>
-  [...pageByPopup]
+export const findChangedPopups = ({ key }: PageWithKey): PopupGuard[] =>
+  [...pageKeyByPopup]
     .flatMap(([popup, page]) => (page === key && popup.hasUnsavedChanges() ? popup : []))
     .reverse()
 
 export const countGuardedPages = (): number => guardByPage.size
 
-export const findPageGuard = ({ key }: PageKey): UnsavedChangesGuard | undefined => guardByPage.get(key)
+export const findPageGuard = ({ key }: PageWithKey): UnsavedChangesGuard | undefined => guardByPage.get(key)
 
-const ALL_PAGES = Number.POSITIVE_INFINITY
+const ALL_PAGES_COUNT = Number.POSITIVE_INFINITY
 
 /** Returns those of the topmost `count` pages that have unsaved changes, from the top down. */
 function findChangedPages(count: number): OpenPage[] {
@@ -73,7 +73,7 @@ function findChangedPages(count: number): OpenPage[] {
   )
 }
 
-export const hasUnsavedChanges = (count = ALL_PAGES): boolean => findChangedPages(count).length > 0
+export const hasUnsavedChanges = (count = ALL_PAGES_COUNT): boolean => findChangedPages(count).length > 0
 
 /** Asks the doctor whether to save. Returns false if the doctor stays on the page. */
 async function saveOrDropChanges(guard: UnsavedChangesGuard): Promise<boolean> {
@@ -90,7 +90,7 @@ async function saveOrDropChanges(guard: UnsavedChangesGuard): Promise<boolean> {
  * Asks about unsaved changes in the topmost `count` pages. Returns false if the doctor stays, and shows the page with
  * the changes.
  */
-export async function confirmLeaving(count = ALL_PAGES): Promise<boolean> {
+export async function confirmLeaving(count = ALL_PAGES_COUNT): Promise<boolean> {
   for (const page of findChangedPages(count)) {
     if (!(await returnToPage(page))) return false
     for (const popup of findChangedPopups(page)) if (!(await popup.requestClose())) return false
@@ -100,21 +100,21 @@ export async function confirmLeaving(count = ALL_PAGES): Promise<boolean> {
   return true
 }
 
-async function moveAfterConfirming(count: number, move: () => Promise<void>): Promise<void> {
-  if (!hasUnsavedChanges(count) || (await confirmLeaving(count))) await move()
+async function changePageAfterConfirming(count: number, changePage: () => Promise<void>): Promise<void> {
+  if (!hasUnsavedChanges(count) || (await confirmLeaving(count))) await changePage()
 }
 
-const askBeforeReplacing: MethodWrapper<NavigationService['replace']> = (replace, ...to) =>
-  moveAfterConfirming(1, () => replace(...to))
+const askBeforeReplacing: MethodWrapper<NavigationService['replace']> = (replace, ...args) =>
+  changePageAfterConfirming(1, () => replace(...args))
 
-const askBeforeRelaunching: MethodWrapper<NavigationService['relaunch']> = (relaunch, ...to) =>
-  moveAfterConfirming(ALL_PAGES, () => relaunch(...to))
+const askBeforeRelaunching: MethodWrapper<NavigationService['relaunch']> = (relaunch, ...args) =>
+  changePageAfterConfirming(ALL_PAGES_COUNT, () => relaunch(...args))
 
 const askBeforeGoingBack: MethodWrapper<NavigationService['back']> = (back, delta = 1) => {
   const { navigation } = platform
-  const remainingPages = navigation.pages().length - delta
+  const remainingPageCount = navigation.pages().length - delta
   // Counts the steps anew, because the question may have closed some of the pages.
-  return moveAfterConfirming(delta, () => back(navigation.pages().length - remainingPages))
+  return changePageAfterConfirming(delta, () => back(navigation.pages().length - remainingPageCount))
 }
 
 export function installNavigationGuards(): void {

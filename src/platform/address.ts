@@ -2,35 +2,35 @@
  * A page address and its parsed parameters. Values may contain a record's JSON as plain text, with any "&", "=", "#" and
  * "?" that the doctor typed. So a value that begins with "{" or "[" ends at its closing bracket, not at the next "&".
  */
-export interface Address {
+export interface ParsedAddress {
   /** With a leading slash if the address has one. */
   path: string
   query: Record<string, string>
 }
 
-export function parseAddress(address: string): Address {
+export function parseAddress(address: string): ParsedAddress {
   const queryStart = address.indexOf('?')
   if (queryStart < 0) return { path: address, query: {} }
 
   const query = new Map<string, string>()
   let position = queryStart + 1
   while (position < address.length) {
-    const pairEnd = findPairEnd(address, position)
+    const parameterEnd = findParameterEnd(address, position)
     const equalsPosition = address.indexOf('=', position)
-    const nameEnd = equalsPosition >= 0 && equalsPosition < pairEnd ? equalsPosition : pairEnd
+    const nameEnd = equalsPosition >= 0 && equalsPosition < parameterEnd ? equalsPosition : parameterEnd
     const name = decodeIfPossible(address.slice(position, nameEnd))
-    const text = address.slice(nameEnd + 1, pairEnd)
+    const text = address.slice(nameEnd + 1, parameterEnd)
     const value = looksLikeJson(text) ? text : decodeIfPossible(text)
     // A repeated parameter without a value doesn't overwrite the earlier one.
     if (name && (value || !query.has(name))) query.set(name, value)
-    position = pairEnd + 1
+    position = parameterEnd + 1
   }
   return { path: address.slice(0, queryStart), query: Object.fromEntries(query) }
 }
 
 const looksLikeJson = (text: string) => text.startsWith('{') || text.startsWith('[')
 
-function findPairEnd(address: string, from: number): number {
+function findParameterEnd(address: string, from: number): number {
   const nextAmpersand = address.indexOf('&', from)
   const plainValueEnd = nextAmpersand < 0 ? address.length : nextAmpersand
   const equalsPosition = address.indexOf('=', from)

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { createFeedback, dialogs } from './feedback'
+import { createFeedback, dialogQueue } from './feedback'
 import { closeTopLayer } from './layers'
 
 it('closes the visible question with the back key, not one that waits behind it', async () => {
@@ -8,7 +8,7 @@ it('closes the visible question with the back key, not one that waits behind it'
   const confirmation = feedback.ask({ title: '更新' })
   expect(closeTopLayer()).toBe(true)
   expect(await decision).toBe('cancel')
-  expect(dialogs).toMatchObject([{ question: { title: '更新' } }])
+  expect(dialogQueue).toMatchObject([{ question: { title: '更新' } }])
   expect([closeTopLayer(), closeTopLayer()]).toEqual([true, false])
   expect(await confirmation).toBe(false)
 })

@@ -2,7 +2,7 @@
 import { reactive, shallowRef } from 'vue'
 import {
   type ConfirmOptions,
-  type Decision,
+  type DecisionQuestion,
   type FeedbackService,
   getToastDuration,
   type ToastOptions,
@@ -16,7 +16,7 @@ interface ShownLoadingMask {
 type Dialog =
   | { kind: 'question'; question: ConfirmOptions; answer(confirmed: boolean): void }
   | { kind: 'choice'; title: string; items: string[]; answer(position: number): void }
-  | { kind: 'decision'; decision: Decision; answer(answer: string): void }
+  | { kind: 'decision'; decision: DecisionQuestion; answer(answer: string): void }
 
 /** The number distinguishes two dialogs with the same content. */
 export type OpenDialog = Dialog & { number: number }
@@ -24,7 +24,7 @@ export type OpenDialog = Dialog & { number: number }
 export const currentToast = shallowRef<ToastOptions>()
 export const loadingMasks = reactive<ShownLoadingMask[]>([])
 /** Only the first dialog is visible. The others wait for it to be answered. */
-export const dialogs = reactive<OpenDialog[]>([])
+export const dialogQueue = reactive<OpenDialog[]>([])
 
 let toastTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -35,7 +35,7 @@ function closeToast(): void {
 
 /** Answers the visible dialog as if the doctor had cancelled it. Called by the back key. */
 function dismissShownDialog(): void {
-  const [shownDialog] = dialogs
+  const [shownDialog] = dialogQueue
   if (shownDialog?.kind === 'question') shownDialog.answer(false)
   else if (shownDialog?.kind === 'choice') shownDialog.answer(-1)
   else shownDialog?.answer('cancel')
@@ -43,19 +43,19 @@ function dismissShownDialog(): void {
 
 let lastDialogNumber = 0
 
-function openDialog<Answer>(build: (answer: (value: Answer) => void) => Dialog): Promise<Answer> {
+function openDialog<Answer>(buildDialog: (answer: (value: Answer) => void) => Dialog): Promise<Answer> {
   // Closes the toast, which could cover the dialog.
   closeToast()
   return new Promise((resolve) => {
-    const dialog = build((value) => {
-      const position = dialogs.findIndex((open) => open.answer === dialog.answer)
+    const dialog = buildDialog((value) => {
+      const position = dialogQueue.findIndex((open) => open.answer === dialog.answer)
       if (position < 0) return
-      dialogs.splice(position, 1)
+      dialogQueue.splice(position, 1)
       removeLayer()
       resolve(value)
     })
     const removeLayer = addLayer(dismissShownDialog)
-    dialogs.push({ ...dialog, number: ++lastDialogNumber })
+    dialogQueue.push({ ...dialog, number: ++lastDialogNumber })
   })
 }
 
@@ -71,12 +71,12 @@ export function createFeedback(): FeedbackService {
     shownToast: () => currentToast.value?.text,
     ask: (question) => openDialog((answer) => ({ kind: 'question', question, answer })),
     choose: (items, title = '') => openDialog((answer) => ({ kind: 'choice', items, title, answer })),
-    decide: <Answer extends string>(decision: Decision<Answer>) =>
+    decide: <Answer extends string>(decision: DecisionQuestion<Answer>) =>
       openDialog<Answer | 'cancel'>((answer) => ({
         kind: 'decision',
         decision,
-        answer: (chosen) =>
-          answer(decision.options.find((option) => option.answer === chosen)?.answer ?? 'cancel'),
+        answer: (chosenAnswer) =>
+          answer(decision.options.find((option) => option.answer === chosenAnswer)?.answer ?? 'cancel'),
       })),
     wait(title) {
       const mask = reactive({ title })

@@ -176,7 +176,7 @@ export interface ConfirmOptions {
 }
 
 /** A question with several options, each with its explanation. */
-export interface Decision<Answer extends string = string> {
+export interface DecisionQuestion<Answer extends string = string> {
   badge?: string
   title: string
   content?: string
@@ -208,7 +208,7 @@ export interface FeedbackService {
   ask(question: ConfirmOptions): Promise<boolean>
   /** Resolves with the index of the selected item, or -1 if the doctor cancels. */
   choose(items: string[], title?: string): Promise<number>
-  decide<Answer extends string>(decision: Decision<Answer>): Promise<Answer | 'cancel'>
+  decide<Answer extends string>(decision: DecisionQuestion<Answer>): Promise<Answer | 'cancel'>
   /** Shows the loading mask until the returned `close` is called. */
   wait(title: string): LoadingMask
 }

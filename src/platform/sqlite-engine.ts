@@ -18,7 +18,7 @@ export function toBoundValue(value: SqlInput | Uint8Array) {
   return typeof value === 'number' && Number.isSafeInteger(value) ? BigInt(value) : value
 }
 
-const encoder = new TextEncoder()
+const utf8Encoder = new TextEncoder()
 const MAX_BYTES_PER_CHARACTER = 3
 
 /** Writes the text straight into SQLite's memory, because the package would copy it twice, and forms are long. */
@@ -30,7 +30,7 @@ function bindText(
 ): void {
   const maxBytes = text.length * MAX_BYTES_PER_CHARACTER
   const memory = wasm.alloc(maxBytes || 1)
-  const { written } = encoder.encodeInto(
+  const { written } = utf8Encoder.encodeInto(
     text,
     wasm.heap8u().subarray(Number(memory), Number(memory) + maxBytes),
   )

@@ -37,7 +37,7 @@ function createVarintReader(view: DataView, at = 0) {
   return reader
 }
 
-function readValue(view: DataView, serialType: number, at: number, size: number): SqliteValue {
+function readColumnValue(view: DataView, serialType: number, at: number, size: number): SqliteValue {
   if (serialType === 0) return null
   if (serialType === 6) return view.getBigInt64(at)
   if (serialType === 7) return view.getFloat64(at)
@@ -51,14 +51,14 @@ function readValue(view: DataView, serialType: number, at: number, size: number)
   return number
 }
 
-function readValues(record: DataView): SqliteValue[] {
+function readRecordValues(record: DataView): SqliteValue[] {
   const headerReader = createVarintReader(record)
   const values: SqliteValue[] = []
   const headerSize = headerReader.next()
   for (let at = headerSize; headerReader.at < headerSize; ) {
     const serialType = headerReader.next()
     const size = BYTES_BY_SERIAL_TYPE[serialType] ?? Math.floor((serialType - 12) / 2)
-    values.push(readValue(record, serialType, at, size))
+    values.push(readColumnValue(record, serialType, at, size))
     at += size
   }
   return values
@@ -74,7 +74,7 @@ function ignoreRangeError<T>(read: () => T): T | undefined {
   }
 }
 
-export type Pages = ReturnType<typeof openDatabasePages>
+export type DatabasePages = ReturnType<typeof openDatabasePages>
 
 /** `defaultPageSize` is used if the file's header is damaged. */
 export function openDatabasePages(file: RawFile, defaultPageSize = 8_192) {
@@ -102,7 +102,7 @@ export function openDatabasePages(file: RawFile, defaultPageSize = 8_192) {
   }
 
   /** Returns the bytes of a record, including those that continue on overflow pages. */
-  function readRecord(page: DataView, at: number, length: number): DataView {
+  function readRecord(pageView: DataView, at: number, length: number): DataView {
     if (length > file.size) throw new RangeError('The record is larger than the file')
     const [maxLocalBytes, overflowPageBytes] = [pageSize - 35, pageSize - 4]
     const minLocalBytes = Math.floor(((pageSize - 12) * 32) / 255) - 23
@@ -113,14 +113,17 @@ export function openDatabasePages(file: RawFile, defaultPageSize = 8_192) {
         : preferredLocalBytes <= maxLocalBytes
           ? preferredLocalBytes
           : minLocalBytes
-    if (localBytes === length) return new DataView(page.buffer, at, length)
+    if (localBytes === length) return new DataView(pageView.buffer, at, length)
     const record = new Uint8Array(length)
-    record.set(new Uint8Array(page.buffer, at, localBytes))
-    let nextPage = page.getUint32(at + localBytes)
-    for (let filled = localBytes; filled < length; filled += overflowPageBytes) {
-      const overflowPage = readPage(nextPage)
-      record.set(new Uint8Array(overflowPage.buffer, 4, Math.min(overflowPageBytes, length - filled)), filled)
-      nextPage = overflowPage.getUint32(0)
+    record.set(new Uint8Array(pageView.buffer, at, localBytes))
+    let nextOverflowPage = pageView.getUint32(at + localBytes)
+    for (let copiedBytes = localBytes; copiedBytes < length; copiedBytes += overflowPageBytes) {
+      const overflowPage = readPage(nextOverflowPage)
+      record.set(
+        new Uint8Array(overflowPage.buffer, 4, Math.min(overflowPageBytes, length - copiedBytes)),
+        copiedBytes,
+      )
+      nextOverflowPage = overflowPage.getUint32(0)
     }
     return new DataView(record.buffer)
   }
@@ -147,7 +150,7 @@ export function openDatabasePages(file: RawFile, defaultPageSize = 8_192) {
       const readRow = (position: number) => {
         const reader = createVarintReader(view, position)
         const [length, id] = [reader.next(), reader.next()]
-        return { id, values: readValues(readRecord(view, reader.at, length)) }
+        return { id, values: readRecordValues(readRecord(view, reader.at, length)) }
       }
       const rows = cellPositions.flatMap((position) => ignoreRangeError(() => readRow(position)) ?? [])
       // Damaged pages that contain only zeros read like rows without columns.

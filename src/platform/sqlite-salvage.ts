@@ -2,9 +2,9 @@
 import type { Database, PreparedStatement } from '@sqlite.org/sqlite-wasm'
 import type { DatabaseStructure } from './index'
 import { queryRows, type RawFile, toBoundValue } from './sqlite-engine'
-import { openDatabasePages, type Pages, type SalvagedRow, type SqliteValue } from './sqlite-pages'
+import { type DatabasePages, openDatabasePages, type SalvagedRow, type SqliteValue } from './sqlite-pages'
 
-type Definition = DatabaseStructure['definitions'][number]
+type SchemaDefinition = DatabaseStructure['definitions'][number]
 
 const SCHEMA_ROOT_PAGE = 1
 /** `SQLITE_ERROR`, which SQLite reports for invalid SQL. */
@@ -13,20 +13,23 @@ const INVALID_SQL_CODE = 1
 const quoteName = (name: unknown) => `"${String(name).replaceAll('"', '""')}"`
 
 /** Takes definitions from the backup if it has them, but root pages from the file itself, which is more recent. */
-function mergeDefinitions(fromFile: Definition[], fromBackup: readonly Definition[]): Definition[] {
-  const rootPageByName = new Map(fromFile.map(({ name, rootPage }) => [name, rootPage]))
-  const backedUpNames = new Set(fromBackup.map(({ name }) => name))
+function mergeDefinitions(
+  fileDefinitions: SchemaDefinition[],
+  backupDefinitions: readonly SchemaDefinition[],
+): SchemaDefinition[] {
+  const rootPageByName = new Map(fileDefinitions.map(({ name, rootPage }) => [name, rootPage]))
+  const backedUpNames = new Set(backupDefinitions.map(({ name }) => name))
   return [
-    ...fromBackup.map((definition) => ({
+    ...backupDefinitions.map((definition) => ({
       ...definition,
       rootPage: rootPageByName.get(definition.name) ?? definition.rootPage,
     })),
-    ...fromFile.filter(({ name }) => !backedUpNames.has(name)),
+    ...fileDefinitions.filter(({ name }) => !backedUpNames.has(name)),
   ]
 }
 
 /** Returns false if the definition is damaged. Other errors, such as a full device, are thrown. */
-function createIfValid(db: Database, { sql }: Definition): boolean {
+function createSchemaObjectIfValid(db: Database, { sql }: SchemaDefinition): boolean {
   try {
     db.exec(sql)
     return true
@@ -36,7 +39,7 @@ function createIfValid(db: Database, { sql }: Definition): boolean {
   }
 }
 
-function openTable(db: Database, { name, rootPage }: Definition) {
+function createTableWriter(db: Database, { name, rootPage }: SchemaDefinition) {
   const columns = queryRows(db, 'SELECT name, type, pk FROM pragma_table_info(?)', [name]).map((column) => ({
     name: quoteName(column.name),
     isText: /char|text/i.test(String(column.type)),
@@ -63,14 +66,14 @@ function openTable(db: Database, { name, rootPage }: Definition) {
      */
     oddities(values: SqliteValue[]): number {
       if (values.length > columns.length) return Infinity
-      let oddValues = columns.length - values.length
+      let oddValueCount = columns.length - values.length
       for (const [i, value] of values.entries()) {
         const { isText, isRowId } = columns[i]!
         const isNumber = typeof value === 'number' || typeof value === 'bigint'
         if (isRowId ? value !== null : isText && isNumber) return Infinity
-        if (!isText && typeof value === 'string') oddValues++
+        if (!isText && typeof value === 'string') oddValueCount++
       }
-      return oddValues
+      return oddValueCount
     },
     /** Returns false for a row that can't belong to this table. */
     add({ id, values }: SalvagedRow): boolean {
@@ -87,13 +90,13 @@ function openTable(db: Database, { name, rootPage }: Definition) {
   return table
 }
 
-type Table = ReturnType<typeof openTable>
+type TableWriter = ReturnType<typeof createTableWriter>
 
 /**
  * Finds the pages with rows, and for each the root page of its table. `isWhole` returns true if none of a table's pages
  * is missing.
  */
-function findTablePages(pages: Pages) {
+function findTablePages(pages: DatabasePages) {
   const unusedPages = pages.unused()
   const kindByPage = Array.from({ length: pages.count + 1 }, (_, page) =>
     page && !unusedPages.has(page) ? pages.kindOf(page) : undefined,
@@ -108,7 +111,7 @@ function findTablePages(pages: Pages) {
       else pagesWithLostChildren.push(page)
     }
   }
-  const findRoot = (page: number) => {
+  const findRootPage = (page: number) => {
     const visitedPages = new Set([page])
     for (
       let parent = parentByPage.get(page);
@@ -118,15 +121,15 @@ function findTablePages(pages: Pages) {
       visitedPages.add(parent)
     return [...visitedPages].at(-1)!
   }
-  const incompleteRoots = new Set(pagesWithLostChildren.map(findRoot))
+  const incompleteRoots = new Set(pagesWithLostChildren.map(findRootPage))
   return {
-    leaves: findPages('leaf').map((page) => ({ page, root: findRoot(page) })),
+    leaves: findPages('leaf').map((page) => ({ page, root: findRootPage(page) })),
     isWhole: (root: number) => !!kindByPage[root] && !parentByPage.has(root) && !incompleteRoots.has(root),
   }
 }
 
 /** Turns a row of SQLite's schema table into a definition. */
-const toDefinition = ({ values: [type, name, , rootPage, sql] }: SalvagedRow): Definition => ({
+const toDefinition = ({ values: [type, name, , rootPage, sql] }: SalvagedRow): SchemaDefinition => ({
   type: String(type),
   name: String(name),
   rootPage: Number(rootPage),
@@ -134,8 +137,9 @@ const toDefinition = ({ values: [type, name, , rootPage, sql] }: SalvagedRow): D
 })
 
 /** Finds the table whose columns fit the rows best, for a page that has lost its connection to the root page. */
-function findTableOfRows(rows: SalvagedRow[], tables: Table[]): Table | undefined {
-  const countOddValues = (table: Table) => rows.reduce((sum, { values }) => sum + table.oddities(values), 0)
+function findTableOfRows(rows: SalvagedRow[], tables: TableWriter[]): TableWriter | undefined {
+  const countOddValues = (table: TableWriter) =>
+    rows.reduce((sum, { values }) => sum + table.oddities(values), 0)
   const [bestMatch] = tables
     .map((table) => ({ table, odd: countOddValues(table) }))
     .filter(({ odd }) => odd < Infinity)
@@ -148,25 +152,29 @@ function findTableOfRows(rows: SalvagedRow[], tables: Table[]): Table | undefine
  * number of rows. Reads the damaged file page by page, because SQLite refuses to open a database with a damaged
  * definition.
  */
-export function copyReadableRows(from: RawFile, to: Database, backup?: DatabaseStructure): number {
-  const pages = openDatabasePages(from, backup?.pageSize)
+export function copyReadableRows(
+  damagedFile: RawFile,
+  targetDb: Database,
+  backupStructure?: DatabaseStructure,
+): number {
+  const pages = openDatabasePages(damagedFile, backupStructure?.pageSize)
   const { leaves, isWhole } = findTablePages(pages)
   const schemaRows = leaves
     .filter(({ root }) => root === SCHEMA_ROOT_PAGE)
     .flatMap(({ page }) => pages.rowsOf(page))
-  const definitions = mergeDefinitions(schemaRows.map(toDefinition), backup?.definitions ?? [])
-  const createDefinitions = (type: string) =>
+  const definitions = mergeDefinitions(schemaRows.map(toDefinition), backupStructure?.definitions ?? [])
+  const createSchemaObjects = (type: string) =>
     definitions.filter(
       (definition) =>
         definition.type === type &&
         definition.sql &&
         !definition.name.startsWith('sqlite') &&
-        createIfValid(to, definition),
+        createSchemaObjectIfValid(targetDb, definition),
     )
 
   let copiedRows = 0
-  to.exec('BEGIN')
-  const tables = createDefinitions('table').map((definition) => openTable(to, definition))
+  targetDb.exec('BEGIN')
+  const tables = createSchemaObjects('table').map((definition) => createTableWriter(targetDb, definition))
   const tableByRoot = new Map(tables.map((table) => [table.rootPage, table]))
   const incompleteTables = tables.filter(({ rootPage }) => !isWhole(rootPage))
   try {
@@ -179,8 +187,8 @@ export function copyReadableRows(from: RawFile, to: Database, backup?: DatabaseS
   } finally {
     for (const table of tables) table.close()
   }
-  createDefinitions('index')
-  createDefinitions('trigger')
-  to.exec('COMMIT')
+  createSchemaObjects('index')
+  createSchemaObjects('trigger')
+  targetDb.exec('COMMIT')
   return copiedRows
 }

@@ -2,11 +2,11 @@
 import sqlite3InitModule, { type Database } from '@sqlite.org/sqlite-wasm'
 import { shallowReactive } from 'vue'
 import { normalizePagePath, parseAddress } from './address'
-import { createStorageValues } from './browser/storage'
+import { createStorageMethods } from './browser/storage'
 import { createEventEmitter } from './event-emitter'
 import {
   type ConfirmOptions,
-  type Decision,
+  type DecisionQuestion,
   type FeedbackService,
   type FilesService,
   type HttpReply,
@@ -25,7 +25,7 @@ import { createScriptedBluetooth } from './testing-bluetooth'
 const sqlite3 = await sqlite3InitModule()
 
 const createMemoryStorage = (): StorageService => ({
-  ...createStorageValues(),
+  ...createStorageMethods(),
   flush: async () => {},
   persist: async () => true,
   usedBytes: async () => 0,
@@ -40,7 +40,7 @@ function createMemorySqlite(diskName: string, documents: Map<string, string>): S
   const getOrCreateFileName = (path: string) => {
     const existingName = fileNameByPath.get(path)
     if (existingName) return existingName
-    const name = `/${diskName}-${++fileCount}.db`
+    const name = `/${diskName}-${++databaseFileCount}.db`
     fileNameByPath.set(path, name)
     return name
   }
@@ -149,7 +149,7 @@ function createMemoryNavigation(): NavigationService & { stack: OpenPage[] } {
 /** Records what the tested code shows, and answers its questions. */
 export interface TestFeedback extends FeedbackService {
   toasts: string[]
-  questions: (ConfirmOptions | Decision)[]
+  questions: (ConfirmOptions | DecisionQuestion)[]
   waits: string[]
   /** Answers to the next questions, in order. If none is left, questions are declined. */
   answers: (boolean | number | string)[]
@@ -179,7 +179,7 @@ function createScriptedFeedback(): TestFeedback {
       const answer = feedback.answers.shift()
       return typeof answer === 'number' ? answer : -1
     },
-    async decide<Answer extends string>(decision: Decision<Answer>) {
+    async decide<Answer extends string>(decision: DecisionQuestion<Answer>) {
       feedback.questions.push(decision)
       const answer = feedback.answers.shift()
       return decision.options.find((option) => option.answer === answer)?.answer ?? 'cancel'
@@ -193,7 +193,7 @@ function createScriptedFeedback(): TestFeedback {
 }
 
 let diskCount = 0
-let fileCount = 0
+let databaseFileCount = 0
 
 export function installTestPlatform(
   respond: (request: HttpRequest) => HttpReply | Promise<HttpReply> = () => {

@@ -17,8 +17,8 @@ import {
   getButtonConfig,
   type MenuPermission,
   type PageButtons,
+  readMenuPermissions,
   readPageButtons,
-  readPermissions,
 } from './permissions'
 import { createPersistentRecord } from './persistent-record'
 import { mergeSetOptions } from './settings'
@@ -117,7 +117,7 @@ function usePermissions() {
     menuPermission,
     pageButtons,
     setMenuPermission(menuList: readonly PermissionItem[]) {
-      menuPermission.value = readPermissions(menuList)
+      menuPermission.value = readMenuPermissions(menuList)
       pageButtons.value = readPageButtons(menuList)
     },
     getPageButtons(code: string, location?: ButtonConfig['location']): readonly PermissionItem[] {

@@ -3,7 +3,7 @@ import { shallowRef } from 'vue'
 import { platform } from '@/platform'
 import { normalizePagePath } from '@/platform/address'
 
-const MAX_ENTRIES = 100
+const MAX_ERROR_ENTRIES = 100
 
 interface ErrorReport {
   err: string
@@ -35,7 +35,7 @@ export const useErrorStore = defineStore('error', () => {
         appVersionCode: readStoredText('appVersionCode'),
         dbMigrationVersion: readStoredText('dbMigrationVersion'),
       }
-      logs.value = [entry, ...logs.value].slice(0, MAX_ENTRIES)
+      logs.value = [entry, ...logs.value].slice(0, MAX_ERROR_ENTRIES)
     },
     clear() {
       logs.value = []

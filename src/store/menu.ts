@@ -39,7 +39,7 @@ export const MODULE_IDS: Readonly<Record<MenuName, string>> = {
 const removeLeadingSlash = (address: string): string => address.replace(/^\//, '')
 
 /** Modules and lists that are allowed if the server says nothing about them. */
-const DEFAULT_OPEN_ADDRESSES = new Set([
+const ADDRESSES_ALLOWED_BY_DEFAULT = new Set([
   ...[MODULE_IDS.followUps, MODULE_IDS.contracts].map(removeLeadingSlash),
   ...getKindNamesWith('isOpenByDefault', 'list').map((name) => removeLeadingSlash(recordKinds[name].list)),
 ])
@@ -49,5 +49,5 @@ export function hasMenuPermission(key: string, permission: MenuPermission): bool
   const address = removeLeadingSlash(key)
   const serverPermissions = [permission.get(key), permission.get(address)]
   if (!key || serverPermissions.includes(false)) return false
-  return serverPermissions.includes(true) || DEFAULT_OPEN_ADDRESSES.has(address)
+  return serverPermissions.includes(true) || ADDRESSES_ALLOWED_BY_DEFAULT.has(address)
 }

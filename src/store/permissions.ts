@@ -61,7 +61,7 @@ export type PageButtons = ReadonlyMap<string, readonly PermissionItem[]>
 
 const isButton = (item: PermissionItem) => String(item.category) === '2'
 
-export function readPermissions(menuList: readonly PermissionItem[]): MenuPermission {
+export function readMenuPermissions(menuList: readonly PermissionItem[]): MenuPermission {
   const permission = new Map<string, boolean>()
   for (const { path, code, isOpen, status } of menuList) {
     const isAllowed = isOpen !== 0 && status !== 0
@@ -75,11 +75,11 @@ export function readPageButtons(menuList: readonly PermissionItem[]): PageButton
   const findParent = ({ parentId }: PermissionItem) =>
     itemById.get(String(parentId)) ?? menuList.find((item) => item.code === parentId && !isButton(item))
 
-  const buttons = new Map<string, PermissionItem[]>()
+  const buttonsByPageCode = new Map<string, PermissionItem[]>()
   for (const item of menuList) {
     const code = isButton(item) && item.parentId ? findParent(item)?.code : undefined
-    if (code) buttons.set(code, [...(buttons.get(code) ?? []), item])
+    if (code) buttonsByPageCode.set(code, [...(buttonsByPageCode.get(code) ?? []), item])
   }
-  for (const list of buttons.values()) list.sort((a, b) => (a.sort ?? 0) - (b.sort ?? 0))
-  return buttons
+  for (const list of buttonsByPageCode.values()) list.sort((a, b) => (a.sort ?? 0) - (b.sort ?? 0))
+  return buttonsByPageCode
 }

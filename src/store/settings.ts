@@ -9,9 +9,9 @@ import type { SetOptions } from '@/config/types'
  * `options` itself.
  */
 export function applyAppOptionConfigValueOverrides(options: SetOptions, optionConfig: unknown): SetOptions {
-  const entries = parseOptionConfig(optionConfig)
+  const serverOptions = parseOptionConfig(optionConfig)
   for (const key of APP_OPTION_CONFIG_SYNC_KEYS) {
-    const value = entries[key]?.value
+    const value = serverOptions[key]?.value
     if (value !== undefined) Object.assign(options, { [key]: value })
   }
   return options
@@ -24,12 +24,12 @@ export function toSettingsRecord(received: unknown): Record<string, unknown> {
   return isRecord(received) ? received : {}
 }
 
-export function mergeSetOptions(current: SetOptions, update: unknown): SetOptions {
-  const merged: SetOptions = { ...current, ...toSettingsRecord(update) }
-  applyAppOptionConfigValueOverrides(merged, merged.appOptionConfig)
+export function mergeSetOptions(currentOptions: SetOptions, update: unknown): SetOptions {
+  const mergedOptions: SetOptions = { ...currentOptions, ...toSettingsRecord(update) }
+  applyAppOptionConfigValueOverrides(mergedOptions, mergedOptions.appOptionConfig)
   return {
-    ...merged,
-    houseNumCheck: merged.houseNumCheck !== false,
-    personSignSelfServicePackage: merged.personSignSelfServicePackage === true,
+    ...mergedOptions,
+    houseNumCheck: mergedOptions.houseNumCheck !== false,
+    personSignSelfServicePackage: mergedOptions.personSignSelfServicePackage === true,
   }
 }

@@ -2,7 +2,7 @@
  * Keyboard support that the browser lacks: Esc closes popups, checkboxes of the component library react to keys, and the
  * focus never gets lost.
  */
-import { dialogs, loadingMasks } from '@/platform/feedback'
+import { dialogQueue, loadingMasks } from '@/platform/feedback'
 import { closeTopLayer } from '@/platform/layers'
 
 /** Enough to find an element that still exists after a popup with many inputs was closed. */
@@ -56,7 +56,7 @@ const INPUT_METHOD_KEY_CODE = 229
 function blockUnintendedKey(event: KeyboardEvent): void {
   if (event.isComposing && (event.key !== 'Enter' || event.keyCode === INPUT_METHOD_KEY_CODE))
     event.stopPropagation()
-  if (!loadingMasks.length || dialogs.length || !['Enter', ' ', 'Tab'].includes(event.key)) return
+  if (!loadingMasks.length || dialogQueue.length || !['Enter', ' ', 'Tab'].includes(event.key)) return
   event.preventDefault()
   event.stopPropagation()
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { governor } from '@/logging/governor'
+import { logGovernor } from '@/logging/governor'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { getStallStats, getStallText, recordStall } from './stalls'
@@ -29,7 +29,7 @@ it('records every stall, but reports those within 15 seconds together', () => {
     expect.stringMatching(/主线程停顿 600ms.*（另有 2 次同类停顿被合并）/),
   ])
   expect(getStallText(1)).toMatch(/^主线程停顿记录：4 次.*\n\d\d:\d\d:\d\d drift=600ms \{.*\}$/)
-  expect(governor.isSurvivalMode()).toBe(true)
+  expect(logGovernor.isSurvivalMode()).toBe(true)
 })
 
 it('finds the storage key that blocks the thread, and removes all wrappers when the measuring stops', () => {

@@ -2,7 +2,7 @@
 import { formatTimeOfDay } from '@/common/dates'
 import { createRingBuffer } from '@/common/ring-buffer'
 import { exposeToConsole } from '@/logging/debug-hooks'
-import { governor } from '@/logging/governor'
+import { logGovernor } from '@/logging/governor'
 import { getPageStack } from '@/navigation/page-stack'
 import { getOpenOverlays } from '../overlays'
 import { countPendingWork, getRunSec, readHeapMB } from '../readings'
@@ -33,7 +33,7 @@ let mergedCount = 0
 
 export function recordStall(lateMs: number): void {
   if (lateMs < STALL_THRESHOLD_MS) return
-  governor.noteStall(lateMs)
+  logGovernor.noteStall(lateMs)
   const record = describeStall(lateMs)
   records.add(record)
   stats.stalls++

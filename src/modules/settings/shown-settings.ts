@@ -4,7 +4,7 @@ import {
   getSettingDefinition,
   isSettingOn,
   parseOptionConfig,
-  SETTINGS,
+  SETTING_DEFINITIONS,
   type SettingName,
 } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
@@ -21,6 +21,6 @@ export function isOffered(name: SettingName, options: SetOptions): boolean {
 }
 
 export const getSettingsOfGroup = (group: string, options: SetOptions): SettingName[] =>
-  (Object.keys(SETTINGS) as SettingName[]).filter(
+  (Object.keys(SETTING_DEFINITIONS) as SettingName[]).filter(
     (name) => getSettingDefinition(name).group === group && isOffered(name, options),
   )

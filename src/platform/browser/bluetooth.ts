@@ -37,7 +37,7 @@ function createRequestQueue() {
 }
 
 function createConnection(gatt: BluetoothRemoteGATTServer, close: () => void): BluetoothConnection {
-  const enqueue = createRequestQueue()
+  const enqueueRequest = createRequestQueue()
 
   const toGattCharacteristic = (characteristic: BluetoothRemoteGATTCharacteristic): GattCharacteristic => {
     const { read, write, writeWithoutResponse, notify, indicate } = characteristic.properties
@@ -46,9 +46,9 @@ function createConnection(gatt: BluetoothRemoteGATTServer, close: () => void): B
       canRead: read,
       canWrite: write || writeWithoutResponse,
       canNotify: notify || indicate,
-      read: () => enqueue(async () => toBytes(await characteristic.readValue())),
+      read: () => enqueueRequest(async () => toBytes(await characteristic.readValue())),
       write: (bytes) =>
-        enqueue(() =>
+        enqueueRequest(() =>
           characteristic[write ? 'writeValueWithResponse' : 'writeValueWithoutResponse'](
             Uint8Array.from(bytes),
           ),
@@ -57,10 +57,10 @@ function createConnection(gatt: BluetoothRemoteGATTServer, close: () => void): B
         characteristic.oncharacteristicvaluechanged = () => {
           if (characteristic.value) onData(toBytes(characteristic.value))
         }
-        await enqueue(() => characteristic.startNotifications())
+        await enqueueRequest(() => characteristic.startNotifications())
       },
       listenAgain: () =>
-        enqueue(async () => {
+        enqueueRequest(async () => {
           // Without a stop, the browser wouldn't pass the second start on to the device.
           await characteristic.stopNotifications().catch(() => {})
           await characteristic.startNotifications()
@@ -71,11 +71,11 @@ function createConnection(gatt: BluetoothRemoteGATTServer, close: () => void): B
   return {
     close,
     async services() {
-      const services = await enqueue(() => gatt.getPrimaryServices())
+      const services = await enqueueRequest(() => gatt.getPrimaryServices())
       return Promise.all(
         services.map(async (service) => {
           // Browsers throw an error if a service has no characteristics that the application may use.
-          const characteristics = await enqueue(() => service.getCharacteristics()).catch(() => [])
+          const characteristics = await enqueueRequest(() => service.getCharacteristics()).catch(() => [])
           return { uuid: service.uuid, characteristics: characteristics.map(toGattCharacteristic) }
         }),
       )
@@ -102,9 +102,9 @@ export function createBluetooth(): BluetoothService {
       if (!isOpen) return
       isOpen = false
       device.removeEventListener('gattserverdisconnected', onGattDisconnected)
-      const remainingConnections = connectionCounts.get(device)! - 1
-      connectionCounts.set(device, remainingConnections)
-      if (!remainingConnections) gatt.disconnect()
+      const remainingConnectionCount = connectionCounts.get(device)! - 1
+      connectionCounts.set(device, remainingConnectionCount)
+      if (!remainingConnectionCount) gatt.disconnect()
     }
     const onGattDisconnected = () => {
       close()

@@ -14,9 +14,9 @@ import {
 } from './documents'
 import { serveWorkerCalls } from './worker-calls'
 
-const CHUNK_BYTES = 4_194_304
+const READ_CHUNK_BYTES = 4_194_304
 
-async function ignoreNotFound<T>(work: () => Promise<T>): Promise<T | undefined> {
+async function ignoreNotFoundError<T>(work: () => Promise<T>): Promise<T | undefined> {
   try {
     return await work()
   } catch (error) {
@@ -40,8 +40,8 @@ async function deleteAllFiles(folder: FileSystemDirectoryHandle): Promise<void> 
 /** Reads in chunks, because a damaged database may be larger than the free memory. */
 function* readInChunks(content: File): Iterable<Uint8Array> {
   const reader = new FileReaderSync()
-  for (let at = 0; at < content.size; at += CHUNK_BYTES)
-    yield new Uint8Array(reader.readAsArrayBuffer(content.slice(at, at + CHUNK_BYTES)))
+  for (let at = 0; at < content.size; at += READ_CHUNK_BYTES)
+    yield new Uint8Array(reader.readAsArrayBuffer(content.slice(at, at + READ_CHUNK_BYTES)))
 }
 
 async function copyFile(file: FileSystemFileHandle, path: string): Promise<void> {
@@ -56,13 +56,13 @@ async function copyFile(file: FileSystemFileHandle, path: string): Promise<void>
 const service: Omit<FilesService, 'offerDownload'> = {
   async list(path) {
     const files: FileEntry[] = []
-    const folder = await ignoreNotFound(() => findFolder(path))
+    const folder = await ignoreNotFoundError(() => findFolder(path))
     for await (const entry of folder?.values() ?? []) {
       if (entry.kind === 'file') files.push({ name: entry.name, size: (await entry.getFile()).size })
     }
     return files
   },
-  size: (path) => ignoreNotFound(async () => (await readFile(path)).size),
+  size: (path) => ignoreNotFoundError(async () => (await readFile(path)).size),
   readText: async (path) => (await readFile(path)).text(),
   append: (path, text) => writeFile(path, [new TextEncoder().encode(text)], 'append'),
   async move(from, to) {
@@ -77,11 +77,11 @@ const service: Omit<FilesService, 'offerDownload'> = {
     }
   },
   remove: async (path) =>
-    ignoreNotFound(async () => {
+    ignoreNotFoundError(async () => {
       const { folder, name } = await findParentFolder(path)
       await deleteFile(folder, name)
     }),
-  removeAll: () => ignoreNotFound(async () => deleteAllFiles(await findFolder(''))),
+  removeAll: () => ignoreNotFoundError(async () => deleteAllFiles(await findFolder(''))),
 }
 
 serveWorkerCalls(service)

@@ -32,7 +32,7 @@ function createRelayError(reason: string, url: string, text: string): Error {
 }
 
 /** Calls `onProgress` whenever data has arrived. Uses a reader, because some browsers can't iterate over a response. */
-async function readText({ body }: Response, onProgress: () => void): Promise<string> {
+async function readResponseText({ body }: Response, onProgress: () => void): Promise<string> {
   const reader = body?.getReader()
   const decoder = new TextDecoder()
   let text = ''
@@ -69,7 +69,7 @@ async function sendRequest(
     body: body === undefined ? undefined : JSON.stringify(body),
     signal,
   })
-  return { response, text: await readText(response, onProgress) }
+  return { response, text: await readResponseText(response, onProgress) }
 }
 
 async function fetchPicture(url: string): Promise<string> {

@@ -10,7 +10,7 @@ import { createScanner } from './scanner'
 import { createSqlite } from './sqlite'
 import { openStorage } from './storage'
 
-/** Call this only after `claimDevice`, because two tabs can't share the database's files. */
+/** Call this only after `tryAcquireTabLock`, because two tabs can't share the database's files. */
 export async function installBrowserPlatform(): Promise<void> {
   // Created first, so that its worker loads while the storage is read.
   const sqlite = createSqlite()

@@ -14,16 +14,16 @@ async function updateWakeLock(): Promise<void> {
 }
 
 /** Runs one update after the other: two at once could request two locks, and one of them would never be released. */
-export function renewWakeLock(): void {
+export function scheduleWakeLockUpdate(): void {
   lastUpdate = lastUpdate.then(updateWakeLock)
 }
 
 export function keepAwake(): () => void {
   const request = {}
   activeRequests.add(request)
-  renewWakeLock()
+  scheduleWakeLockUpdate()
   return () => {
     activeRequests.delete(request)
-    renewWakeLock()
+    scheduleWakeLockUpdate()
   }
 }

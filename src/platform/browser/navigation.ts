@@ -24,7 +24,7 @@ export interface PageSource {
 export const pageStack = shallowRef<StackedPage[]>([])
 
 let pageSource: PageSource = { find: () => undefined, home: '' }
-let nextKey = 1
+let nextPageKey = 1
 /** Page changes run one after the other, so that a page that loads slowly can't overtake the next one. */
 let lastPageChange: Promise<unknown> = Promise.resolve()
 
@@ -49,30 +49,30 @@ function handleBackInPage(from: 'backbutton' | 'navigateBack'): boolean {
   return (getTopPage()?.hooks ?? []).some((hooks) => hooks.backPress?.(from) === true)
 }
 
-function enqueuePageChange(work: () => Promise<void>): Promise<void> {
-  const pageChange = lastPageChange.then(work)
+function enqueuePageChange(changePages: () => Promise<void>): Promise<void> {
+  const pageChange = lastPageChange.then(changePages)
   lastPageChange = pageChange.catch(() => {})
   return pageChange
 }
 
-/** `getKeptCount` gets the number of open pages, and returns how many of them stay open below the new one. */
+/** `getKeptPageCount` gets the number of open pages, and returns how many of them stay open below the new one. */
 async function openPage(
   address: string,
   params: OpenPage['query'] | undefined,
-  getKeptCount: (count: number) => number,
+  getKeptPageCount: (count: number) => number,
 ) {
   const { path, query } = parseAddress(address)
   const pageEntry = pageSource.find(path)
   if (!pageEntry) throw new Error(`page "${path}" is not found`)
   const { default: component } = await pageEntry.load()
   const page: StackedPage = {
-    key: nextKey++,
+    key: nextPageKey++,
     route: path.replace(/^\//, ''),
     query: { ...query, ...params },
     component: markRaw(component),
     hooks: [],
   }
-  const keptPages = pageStack.value.slice(0, getKeptCount(pageStack.value.length))
+  const keptPages = pageStack.value.slice(0, getKeptPageCount(pageStack.value.length))
   const closedPages = pageStack.value.slice(keptPages.length).reverse()
   if (closedPages.length) for (const closedPage of closedPages) runHooks(closedPage, 'unload')
   else runHooks(getTopPage(), 'hide')
@@ -81,13 +81,13 @@ async function openPage(
   runHooks(page, 'show')
 }
 
-async function closeTopPages(delta: number) {
+async function closeTopPages(count: number) {
   if (pageStack.value.length < 2) {
     if (!pageSource.find(`/${getTopPage()?.route}`)?.entry)
       await openPage(pageSource.home, undefined, () => 0)
     return
   }
-  const keptPages = pageStack.value.slice(0, Math.max(1, pageStack.value.length - delta))
+  const keptPages = pageStack.value.slice(0, Math.max(1, pageStack.value.length - count))
   for (const closedPage of pageStack.value.slice(keptPages.length).reverse()) runHooks(closedPage, 'unload')
   pageStack.value = keptPages
   await nextTick()
@@ -99,7 +99,7 @@ let pageBeingOpened:
   | undefined
 
 /** Ignores a second tap while the page loads, which would open the same record twice. */
-function openUnlessOpening(address: string, params?: OpenPage['query']): Promise<void> {
+function openPageUnlessLoading(address: string, params?: OpenPage['query']): Promise<void> {
   if (
     pageBeingOpened?.address === address &&
     JSON.stringify(pageBeingOpened.params) === JSON.stringify(params)
@@ -138,9 +138,10 @@ function onPopState(): void {
 }
 
 function handleBackKey(): void {
-  const leavesApplication = pageStack.value.length < 2 && pageSource.find(`/${getTopPage()?.route}`)?.entry
+  const wouldLeaveApplication =
+    pageStack.value.length < 2 && pageSource.find(`/${getTopPage()?.route}`)?.entry
   if (closeTopLayer() || handleBackInPage('backbutton')) return
-  if (leavesApplication) history.go(-Math.max(guardCount, 1))
+  if (wouldLeaveApplication) history.go(-Math.max(guardCount, 1))
   else void platform.navigation.back()
 }
 
@@ -150,7 +151,7 @@ export function createNavigation(): NavigationService {
   addEventListener('popstate', onPopState)
   addEventListener('click', addGuardEntries, { capture: true })
   return {
-    open: openUnlessOpening,
+    open: openPageUnlessLoading,
     replace: (address, params) => enqueuePageChange(() => openPage(address, params, (count) => count - 1)),
     relaunch: (address, params) => enqueuePageChange(() => openPage(address, params, () => 0)),
     back: (delta = 1) =>

@@ -9,7 +9,7 @@ const MAX_RETRY_DELAY_MS = 160_000
 /** Time after the start by which the application is stored, given a good connection. */
 const EXPECTED_STORING_MS = 20_000
 
-const waitForState = (
+const waitForWorkerState = (
   worker: ServiceWorker,
   isReached: (state: ServiceWorkerState) => boolean,
 ): Promise<void> =>
@@ -46,37 +46,37 @@ async function isCertificateRefused(): Promise<boolean> {
   )
 }
 
-let isNotStoredYet = false
-let hasStoringFailed = false
+let isAppNotStoredYet = false
+let hasStoringAppFailed = false
 
 /** Returns true while the application can't be opened offline and the connection is too weak to store it soon. */
 export const shouldStayConnected = (): boolean =>
-  isNotStoredYet && (hasStoringFailed || performance.now() > EXPECTED_STORING_MS)
+  isAppNotStoredYet && (hasStoringAppFailed || performance.now() > EXPECTED_STORING_MS)
 
 /**
  * Retries until the application is stored, because browsers give up after a short interruption. Returns false if the
  * host's certificate prevents it.
  */
-export async function storeForOffline(): Promise<boolean> {
+export async function storeAppForOffline(): Promise<boolean> {
   const { serviceWorker } = navigator
-  isNotStoredYet = !(await serviceWorker?.getRegistration())?.active
+  isAppNotStoredYet = !(await serviceWorker?.getRegistration())?.active
   void serviceWorker?.ready.then(() => {
-    isNotStoredYet = false
+    isAppNotStoredYet = false
   })
   let retryDelay = FIRST_RETRY_DELAY_MS
-  while (isNotStoredYet) {
+  while (isAppNotStoredYet) {
     // Checks twice, because the doctor may have passed a network's login page during the first check.
     if ((await isCertificateRefused()) && (await isCertificateRefused())) {
-      isNotStoredYet = false
+      isAppNotStoredYet = false
       return false
     }
     const worker = (await serviceWorker?.getRegistration())?.installing
     if (worker) {
-      await waitForState(worker, (state) => state === 'activated').catch(() => {})
+      await waitForWorkerState(worker, (state) => state === 'activated').catch(() => {})
       // Waits longer each time: a failed attempt may have downloaded large files, and mobile data costs money.
       retryDelay = Math.min(2 * retryDelay, MAX_RETRY_DELAY_MS)
     }
-    hasStoringFailed = true
+    hasStoringAppFailed = true
     await new Promise((resolve) => setTimeout(resolve, retryDelay))
   }
   return true
@@ -89,9 +89,9 @@ export async function fetchNewVersion(): Promise<() => Promise<void>> {
   const worker = registration?.installing ?? registration?.waiting
   // Either this is the newest version, or there is no service worker and each page load fetches the newest files.
   if (!worker) return async () => {}
-  await Promise.race([waitForState(worker, (state) => state !== 'installing'), failAfterTimeout()])
+  await Promise.race([waitForWorkerState(worker, (state) => state !== 'installing'), failAfterTimeout()])
   return async () => {
     worker.postMessage({ type: 'SKIP_WAITING' })
-    await waitForState(worker, (state) => state === 'activated')
+    await waitForWorkerState(worker, (state) => state === 'activated')
   }
 }

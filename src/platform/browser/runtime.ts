@@ -2,7 +2,7 @@
 import { version, versionCode } from '../../../package.json'
 import { createEventEmitter } from '../event-emitter'
 import type { RuntimeService, ScriptMemory, StorageService, SystemInfo } from '../index'
-import { keepAwake, renewWakeLock } from './keep-awake'
+import { keepAwake, scheduleWakeLockUpdate } from './keep-awake'
 
 /** Properties that some browsers have, but TypeScript's library lacks. */
 interface DeviceHints {
@@ -90,7 +90,7 @@ export function createRuntime(storage: StorageService): RuntimeService {
   })
 
   // Browsers release the wake lock whenever the page is hidden.
-  visibilityEvents.on('show', renewWakeLock)
+  visibilityEvents.on('show', scheduleWakeLockUpdate)
 
   let isClosingConfirmed = false
 

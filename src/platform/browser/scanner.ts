@@ -54,9 +54,9 @@ export function createScanner(): ScannerService {
       try {
         video.srcObject = stream
         await video.play()
-        const decode = await loadDecoder()
+        const decodeFrame = await loadDecoder()
         while (!signal.aborted) {
-          const code = video.videoWidth ? await decode(video) : undefined
+          const code = video.videoWidth ? await decodeFrame(video) : undefined
           const scanType = code && SCAN_TYPE_BY_FORMAT[code.format]
           if (scanType) return { scanType, scanValue: code.text }
           await waitBeforeNextScan()

@@ -15,7 +15,7 @@ const CACHE_SIZE_KB = 65_536
 /** SQLite shrinks its journal to this size after a transaction. Compacting lets it grow to the size of the database. */
 const MAX_JOURNAL_BYTES = 16_777_216
 
-const CHUNK_BYTES = 4_194_304
+const READ_CHUNK_BYTES = 4_194_304
 
 const toPoolFileName = (path: string) => `/${path}`
 
@@ -29,20 +29,21 @@ FileSystemDirectoryHandle.prototype.removeEntry = function (name, options) {
 
 /** Each file of the pool begins with a header: the file's name, then a number for the kind of file. */
 const POOL_HEADER_BYTES = 4_096
-const MAX_NAME_BYTES = 512
+const MAX_FILE_NAME_BYTES = 512
 const MAIN_DATABASE_FLAG = 0x100
 
 /** Renames a database whose name is damaged, because the file pool would empty its file. */
 function repairFileName(file: FileSystemSyncAccessHandle): void {
   const fileStart = new Uint8Array(POOL_HEADER_BYTES + 15)
   file.read(fileStart, { at: 0 })
-  const [name, content] = [fileStart.subarray(0, MAX_NAME_BYTES), fileStart.subarray(POOL_HEADER_BYTES)].map(
-    (bytes) => new TextDecoder().decode(bytes),
-  )
+  const [name, content] = [
+    fileStart.subarray(0, MAX_FILE_NAME_BYTES),
+    fileStart.subarray(POOL_HEADER_BYTES),
+  ].map((bytes) => new TextDecoder().decode(bytes))
   if (content !== 'SQLite format 3' || /^[!-~]+\0+$/.test(name!)) return
   const header = new Uint8Array(POOL_HEADER_BYTES)
   new TextEncoder().encodeInto(toPoolFileName(NAMELESS_DATABASE_PATH), header)
-  new DataView(header.buffer).setUint32(MAX_NAME_BYTES, MAIN_DATABASE_FLAG)
+  new DataView(header.buffer).setUint32(MAX_FILE_NAME_BYTES, MAIN_DATABASE_FLAG)
   file.write(header, { at: 0 })
   file.flush()
 }
@@ -113,7 +114,7 @@ const connections = new Map<string, { path: string; db: Database }>()
 let areFileMethodsPatched = false
 
 /** Reads nothing yet, so it also opens damaged files. */
-async function openFile(path: string): Promise<Database> {
+async function openDatabaseFile(path: string): Promise<Database> {
   const { sqlite3, pool } = await poolPromise
   const db = new pool.OpfsSAHPoolDb(toPoolFileName(path))
   if (!areFileMethodsPatched) patchFileMethods(sqlite3, db)
@@ -122,7 +123,7 @@ async function openFile(path: string): Promise<Database> {
 }
 
 async function openConnection(path: string): Promise<Database> {
-  const db = await openFile(path)
+  const db = await openDatabaseFile(path)
   try {
     // No other connection opens the file. With an exclusive lock, SQLite can keep its cache and its journal file.
     db.exec(
@@ -163,7 +164,7 @@ const findOpenDatabase = (path: string) =>
 
 /** Reads in chunks, because a database may be larger than the free memory. */
 function* readInChunks({ size, read }: RawFile): Iterable<DataView> {
-  for (let at = 0; at < size; at += CHUNK_BYTES) yield read(at, Math.min(CHUNK_BYTES, size - at))
+  for (let at = 0; at < size; at += READ_CHUNK_BYTES) yield read(at, Math.min(READ_CHUNK_BYTES, size - at))
 }
 
 async function assertFileExists(path: string): Promise<void> {
@@ -209,7 +210,7 @@ const service: SqliteService = {
     await assertFileExists(fromPath)
     await service.remove(toPath)
     const { sqlite3 } = await poolPromise
-    const [damagedDb, targetDb] = [await openFile(fromPath), await openConnection(toPath)]
+    const [damagedDb, targetDb] = [await openDatabaseFile(fromPath), await openConnection(toPath)]
     let copiedRows = 0
     try {
       copiedRows = copyReadableRows(getRawFile(sqlite3, damagedDb), targetDb, structure)
@@ -230,7 +231,7 @@ const service: SqliteService = {
   async saveToDocuments(path, documentPath) {
     await assertFileExists(path)
     const { sqlite3 } = await poolPromise
-    const db = await openFile(path)
+    const db = await openDatabaseFile(path)
     try {
       await writeFile(documentPath, readInChunks(getRawFile(sqlite3, db)), 'replace')
     } finally {

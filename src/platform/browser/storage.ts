@@ -11,8 +11,8 @@ import { platform, type StorageService } from '../index'
 type StoredValue = string | { json: string }
 
 const OBJECT_STORE_NAME = 'values'
-const RETRY_DELAY_MS = 10_000
-const CLEARING_TIMEOUT_MS = 30_000
+const SAVE_RETRY_DELAY_MS = 10_000
+const DATA_CLEARING_TIMEOUT_MS = 30_000
 
 function toStoredValue(value: unknown): StoredValue | undefined {
   if (typeof value === 'string') return value
@@ -24,7 +24,7 @@ const fromStoredValue = (storedValue: StoredValue | undefined): unknown =>
   typeof storedValue === 'object' ? JSON.parse(storedValue.json) : storedValue
 
 /** The part of the storage that works in memory. `onChange` gets each key that was set or removed. */
-export function createStorageValues(
+export function createStorageMethods(
   values = new Map<string, StoredValue>(),
   onChange: (key: string) => void = () => {},
 ) {
@@ -83,13 +83,13 @@ function endConnection(database: IDBDatabase): void {
 }
 
 /** Retries for a while, because browsers open no database while they clear their data. */
-async function reopenDatabase(since: number): Promise<IDBDatabase> {
+async function reopenDatabase(connectionEndTime: number): Promise<IDBDatabase> {
   for (;;) {
     try {
       return await openDatabase()
     } catch (error) {
       const isFull = error instanceof DOMException && error.name === 'QuotaExceededError'
-      if (isFull || Date.now() > since + CLEARING_TIMEOUT_MS) throw error
+      if (isFull || Date.now() > connectionEndTime + DATA_CLEARING_TIMEOUT_MS) throw error
       await new Promise((resolve) => setTimeout(resolve, 100))
     }
   }
@@ -137,10 +137,10 @@ export async function openStorage(): Promise<StorageService> {
   const values = await loadValues()
   const unsavedKeys = new Set<string>()
   let lastSave = Promise.resolve()
-  let runningSaves = 0
+  let runningSaveCount = 0
   let isSaveScheduled = false
   let retryTimer: ReturnType<typeof setTimeout> | undefined
-  let lastError: unknown
+  let lastSaveError: unknown
 
   /**
    * After an error, each key is saved alone, so that one value that is too large doesn't block the others. A single key
@@ -156,8 +156,8 @@ export async function openStorage(): Promise<StorageService> {
       }
       console.error('本机存储写入失败', keys, error)
       unsavedKeys.add(keys[0]!)
-      if (!lastError) warnAboutFailedSave()
-      lastError = error
+      if (!lastSaveError) warnAboutFailedSave()
+      lastSaveError = error
     }
   }
 
@@ -167,11 +167,11 @@ export async function openStorage(): Promise<StorageService> {
     if (!unsavedKeys.size) return
     const keys = [...unsavedKeys]
     unsavedKeys.clear()
-    runningSaves++
+    runningSaveCount++
     lastSave = saveKeys(keys).finally(() => {
-      runningSaves--
-      if (!unsavedKeys.size) lastError = undefined
-      else if (lastError) retryTimer = setTimeout(saveUnsavedKeys, RETRY_DELAY_MS)
+      runningSaveCount--
+      if (!unsavedKeys.size) lastSaveError = undefined
+      else if (lastSaveError) retryTimer = setTimeout(saveUnsavedKeys, SAVE_RETRY_DELAY_MS)
       else saveUnsavedKeys()
     })
   }
@@ -183,17 +183,17 @@ export async function openStorage(): Promise<StorageService> {
   addEventListener('pagehide', saveUnsavedKeys)
 
   return {
-    ...createStorageValues(values, (key) => {
+    ...createStorageMethods(values, (key) => {
       unsavedKeys.add(key)
       // Changes during a save are collected and saved together afterwards.
-      if (isSaveScheduled || runningSaves) return
+      if (isSaveScheduled || runningSaveCount) return
       isSaveScheduled = true
       queueMicrotask(saveUnsavedKeys)
     }),
     async flush() {
       saveUnsavedKeys()
       await lastSave
-      if (lastError) throw lastError
+      if (lastSaveError) throw lastSaveError
     },
     persist: () => navigator.storage.persist(),
     usedBytes: async () => (await navigator.storage.estimate()).usage ?? 0,

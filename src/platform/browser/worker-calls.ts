@@ -21,7 +21,7 @@ interface PendingCall {
 
 export function createWorkerCaller(worker: Worker) {
   const pendingCalls = new Map<number, PendingCall>()
-  let lastId = 0
+  let lastCallId = 0
   let workerError: Error | undefined
 
   worker.onmessage = ({ data }: MessageEvent<CallResult>) => {
@@ -39,7 +39,7 @@ export function createWorkerCaller(worker: Worker) {
   return <Result>(method: string, ...args: unknown[]) =>
     new Promise<Result>((resolve, reject) => {
       if (workerError) throw workerError
-      const id = ++lastId
+      const id = ++lastCallId
       worker.postMessage({ id, method, args } satisfies WorkerCall)
       pendingCalls.set(id, { resolve: (result) => resolve(result as Result), reject })
     })

@@ -3,7 +3,7 @@
 import type { Server, ServerReply } from '@/api/server'
 import { isRecord, toRecords } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
-import type { Dictionary, DictionaryItem, DoctorTeam, ServiceItem, ServicePackages } from '@/config/types'
+import type { Dictionary, DictionaryItem, DoctorTeam, ServiceItem, ServicePackage } from '@/config/types'
 import { setDictionaryMap } from '@/dictionary/mapping'
 import { platform } from '@/platform'
 import { saveParameters } from './parameters'
@@ -59,7 +59,7 @@ function saveServicePackages(packages: unknown): boolean {
       ...team,
       hds: toRecords(team.hds),
     })),
-    ccspList: toRecords<ServicePackages>(ccspList).map((servicePackage) => ({
+    ccspList: toRecords<ServicePackage>(ccspList).map((servicePackage) => ({
       ...servicePackage,
       hdoctorSerItemList: toRecords<ServiceItem>(servicePackage.hdoctorSerItemList),
     })),
