@@ -8,14 +8,18 @@ import { isRecord, toText } from '@/common/values'
 import { getSetOptions } from '@/config/cache'
 import { type HttpReply, type HttpRequest, NotSentError, platform } from '@/platform'
 
-export interface KorvelConfig {
+export interface DietaryPlatformConfig {
   url: string
   appid: string
   appsecret: string
 }
 
 /** Address and secret have no default: each installation has its own. */
-export const DEFAULT_KORVEL_CONFIG: Readonly<KorvelConfig> = { url: '', appid: 'kvappsuifang', appsecret: '' }
+export const DEFAULT_KORVEL_CONFIG: Readonly<DietaryPlatformConfig> = {
+  url: '',
+  appid: 'kvappsuifang',
+  appsecret: '',
+}
 
 const API_PATHS = { LOGIN: '/outapi/get_token' }
 const STORAGE_KEYS = { TOKEN: 'kvo_api_token', EXP_TIME: 'kvo_api_exp_time' }
@@ -23,7 +27,7 @@ const TOKEN_EXPIRY_MARGIN_SECONDS = 300
 const TOKEN_TIMEOUT_MS = 20_000
 const TOKEN_REFUSED_CODES = [400, 410003]
 
-export interface KvoReply<Data = unknown> {
+export interface DietaryPlatformReply<Data = unknown> {
   /** 200 means success. */
   status: number
   msg?: string
@@ -33,7 +37,7 @@ export interface KvoReply<Data = unknown> {
 /** Thrown when the platform may have carried out the request, although no valid reply came. */
 export class UnansweredError extends Error {}
 
-export function getKorvelConfig(): KorvelConfig {
+export function getKorvelConfig(): DietaryPlatformConfig {
   const { korvelSystemConfig, kvoBaseUrl } = getSetOptions()
   const storedConfig = isRecord(korvelSystemConfig) ? korvelSystemConfig : { url: korvelSystemConfig }
   const config = {
@@ -91,7 +95,7 @@ export async function getKvoToken(): Promise<string> {
   return pendingTokenRequest
 }
 
-interface KvoRequest {
+interface DietaryPlatformRequest {
   /** Path below the platform's address. */
   url: string
   method?: 'GET' | 'PUT' | 'POST'
@@ -103,7 +107,7 @@ interface KvoRequest {
 }
 
 function toHttpRequest(
-  { url, method = 'GET', data, header, timeout }: KvoRequest,
+  { url, method = 'GET', data, header, timeout }: DietaryPlatformRequest,
   token: string,
 ): HttpRequest {
   const payload = typeof data === 'function' ? data(token) : data
@@ -123,9 +127,9 @@ function toHttpRequest(
 
 /** Returns the platform's whole reply, also if its `status` reports a failure. */
 export async function kvoRequest<Data = unknown>(
-  request: KvoRequest,
+  request: DietaryPlatformRequest,
   isRetry = false,
-): Promise<KvoReply<Data>> {
+): Promise<DietaryPlatformReply<Data>> {
   // Reports a missing token as `NotSentError`, because the request itself was never sent.
   const token = await getKvoToken().catch((error) => {
     throw new NotSentError(errorText(error), { cause: error })
@@ -152,5 +156,8 @@ export async function kvoRequest<Data = unknown>(
     if (platform.storage.get(STORAGE_KEYS.TOKEN) === token) logoutKvo()
     return kvoRequest<Data>(request, true)
   }
-  return { ...data, msg: typeof data.msg === 'string' ? data.msg : '' } as unknown as KvoReply<Data>
+  return {
+    ...data,
+    msg: typeof data.msg === 'string' ? data.msg : '',
+  } as unknown as DietaryPlatformReply<Data>
 }

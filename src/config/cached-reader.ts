@@ -50,16 +50,16 @@ export function createCachedReader<T>(
   let cachedText: string | undefined
   let isInitialized = false
   let checkedAt = 0
-  let storageReads = 0
-  let cacheHits = 0
+  let storageReadCount = 0
+  let cacheHitCount = 0
   let lastReadMs = 0
 
-  function parseStoredValue(stored: unknown): T {
-    if (isBlank(stored)) return cloneFallback()
-    if (mode === 'raw' || typeof stored !== 'string') return stored as T
-    if (!stored.trim()) return cloneFallback()
+  function parseStoredValue(storedValue: unknown): T {
+    if (isBlank(storedValue)) return cloneFallback()
+    if (mode === 'raw' || typeof storedValue !== 'string') return storedValue as T
+    if (!storedValue.trim()) return cloneFallback()
     try {
-      return JSON.parse(stored) ?? cloneFallback()
+      return JSON.parse(storedValue) ?? cloneFallback()
     } catch {
       // Doesn't log the parser's error: it quotes the text, which may contain login data.
       console.warn(`配置 ${key} 的内容不是合法 JSON，按空值处理`)
@@ -77,7 +77,7 @@ export function createCachedReader<T>(
     checkedAt = Date.now()
   }
 
-  function save(value: T, text: string): void {
+  function saveValue(value: T, text: string): void {
     try {
       platform.storage.set(key, text)
     } catch (error) {
@@ -86,13 +86,13 @@ export function createCachedReader<T>(
     updateCache(value, text)
   }
 
-  function read(): T {
+  function readValue(): T {
     if (isInitialized && Date.now() - checkedAt < ttl) {
-      cacheHits++
+      cacheHitCount++
       return cachedValue
     }
     const startTime = performance.now()
-    storageReads++
+    storageReadCount++
     checkedAt = Date.now()
     try {
       const storedValue = platform.storage.get(key)
@@ -106,19 +106,19 @@ export function createCachedReader<T>(
     return cachedValue
   }
 
-  return Object.assign(read, {
+  return Object.assign(readValue, {
     readRaw: () => cachedText,
     invalidate() {
       checkedAt = 0
     },
     set(value: T) {
-      save(value, serialize(value))
+      saveValue(value, serialize(value))
       return value
     },
     setIfChanged(value: T) {
       const text = serialize(value)
       const hasChanged = !isInitialized || text !== cachedText
-      if (hasChanged) save(value, text)
+      if (hasChanged) saveValue(value, text)
       else cachedValue = value
       return hasChanged
     },
@@ -135,8 +135,8 @@ export function createCachedReader<T>(
       key,
       mode,
       ttl,
-      真实同步读: storageReads,
-      命中缓存: cacheHits,
+      真实同步读: storageReadCount,
+      命中缓存: cacheHitCount,
       上次读耗时ms: lastReadMs,
       已初始化: isInitialized,
     }),

@@ -1,13 +1,13 @@
 /** Tools for support staff, switched on in the settings. */
 import { platform } from '@/platform'
 
-const STORAGE_KEY = 'appDebugTools'
+const DEBUG_TOOLS_KEY = 'appDebugTools'
 const DEBUG_TOOLS_CHANGED_EVENT = 'appDebugToolsChanged'
 
-export const areDebugToolsOn = (): boolean => platform.storage.get(STORAGE_KEY) === true
+export const areDebugToolsOn = (): boolean => platform.storage.get(DEBUG_TOOLS_KEY) === true
 
 export function switchDebugTools(on: boolean): void {
-  platform.storage.set(STORAGE_KEY, on)
+  platform.storage.set(DEBUG_TOOLS_KEY, on)
   platform.events.emit(DEBUG_TOOLS_CHANGED_EVENT)
 }
 

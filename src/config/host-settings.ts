@@ -10,10 +10,10 @@ export interface HostSettings {
   time?: number
 }
 
-const STORAGE_KEY = 'hostSettings'
+const HOST_SETTINGS_KEY = 'hostSettings'
 
 export const getHostSettings = (): HostSettings =>
-  (platform.storage.get(STORAGE_KEY) as HostSettings | undefined) ?? {}
+  (platform.storage.get(HOST_SETTINGS_KEY) as HostSettings | undefined) ?? {}
 
 /**
  * Returns the current time for deciding which data is old enough to delete. A device's clock may be months ahead, so the
@@ -26,7 +26,7 @@ export async function refreshHostSettings(): Promise<HostSettings | undefined> {
   try {
     const { status, data } = await platform.http.request({ url: '/settings.json', timeout: 5_000 })
     if (status !== 200 || !data || typeof data !== 'object') return undefined
-    platform.storage.set(STORAGE_KEY, data)
+    platform.storage.set(HOST_SETTINGS_KEY, data)
     return data
   } catch {
     // Offline, the stored settings stay in use.

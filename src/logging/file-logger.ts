@@ -97,7 +97,7 @@ function enqueueLine(prefix: string, line: string): void {
   else if (queue.lines.length === 1) queue.timer = setTimeout(() => flushQueue(prefix, queue), BATCH_FLUSH_MS)
 }
 
-function log(prefix: string, level: string, tag: string, message: unknown, extra: unknown): void {
+function writeLogLine(prefix: string, level: string, tag: string, message: unknown, extra: unknown): void {
   const isEnabled =
     prefix === DATA_OP_PREFIX
       ? dataOpEnabled
@@ -170,23 +170,26 @@ async function exportTodaysLog(prefix: string, name?: string): Promise<string> {
   return platform.files.offerDownload(getLogPath(fileName), downloadName)
 }
 
-const getCountsByPrefix = (count: (queue: LogQueue) => number) =>
-  Object.fromEntries([...queueByPrefix].map(([prefix, queue]) => [prefix, count(queue)]))
+const getCountsByPrefix = (getCount: (queue: LogQueue) => number) =>
+  Object.fromEntries([...queueByPrefix].map(([prefix, queue]) => [prefix, getCount(queue)]))
 
 export const fileLogger = {
   LOG_PREFIX,
   DATA_OP_PREFIX,
   write: (level: string, tag: string, message: unknown, extra?: unknown) =>
-    log(LOG_PREFIX, level, tag, message, extra),
-  info: (tag: string, message: unknown, extra?: unknown) => log(LOG_PREFIX, 'INFO', tag, message, extra),
-  warn: (tag: string, message: unknown, extra?: unknown) => log(LOG_PREFIX, 'WARN', tag, message, extra),
-  error: (tag: string, message: unknown, extra?: unknown) => log(LOG_PREFIX, 'ERROR', tag, message, extra),
+    writeLogLine(LOG_PREFIX, level, tag, message, extra),
+  info: (tag: string, message: unknown, extra?: unknown) =>
+    writeLogLine(LOG_PREFIX, 'INFO', tag, message, extra),
+  warn: (tag: string, message: unknown, extra?: unknown) =>
+    writeLogLine(LOG_PREFIX, 'WARN', tag, message, extra),
+  error: (tag: string, message: unknown, extra?: unknown) =>
+    writeLogLine(LOG_PREFIX, 'ERROR', tag, message, extra),
   dataOpInfo: (tag: string, message: unknown, extra?: unknown) =>
-    log(DATA_OP_PREFIX, 'INFO', tag, message, extra),
+    writeLogLine(DATA_OP_PREFIX, 'INFO', tag, message, extra),
   dataOpWarn: (tag: string, message: unknown, extra?: unknown) =>
-    log(DATA_OP_PREFIX, 'WARN', tag, message, extra),
+    writeLogLine(DATA_OP_PREFIX, 'WARN', tag, message, extra),
   dataOpError: (tag: string, message: unknown, extra?: unknown) =>
-    log(DATA_OP_PREFIX, 'ERROR', tag, message, extra),
+    writeLogLine(DATA_OP_PREFIX, 'ERROR', tag, message, extra),
   writeAlways,
   writeRawLine,
   flushAll,

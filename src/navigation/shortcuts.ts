@@ -17,9 +17,11 @@ export async function $goLevel1(
   params?: PageQuery,
 ): Promise<void> {
   await toLevel1(url, mode, params)
-  const app = useAppStore()
-  const entry = app.moudleMenu.findLast((item) => normalizePagePath(item.url) === normalizePagePath(url))
-  if (entry && isOpenOnTop(url)) app.setPageActive(entry.type)
+  const appStore = useAppStore()
+  const menuEntry = appStore.moudleMenu.findLast(
+    (item) => normalizePagePath(item.url) === normalizePagePath(url),
+  )
+  if (menuEntry && isOpenOnTop(url)) appStore.setPageActive(menuEntry.type)
 }
 
 /** Opens a page with a record of the resident with this ID number. */
@@ -44,13 +46,13 @@ export async function $goto(
   toType: PageOpeningMode = 'reLaunch',
 ): Promise<void> {
   const pageList = navigationState.navMenuList.find(({ id }) => id === menu.id)?.pageList
-  const entry = pageList?.findLast(({ type }) => type === menu.type)
-  if (!pageList || !entry) return $toast('没有找到这个菜单')
-  await toLevel1(entry.url, toType, params)
-  if (!isOpenOnTop(entry.url)) return
-  const app = useAppStore()
-  app.setActiveMenuList(pageList)
-  app.setPageActive(entry.type)
+  const menuEntry = pageList?.findLast(({ type }) => type === menu.type)
+  if (!pageList || !menuEntry) return $toast('没有找到这个菜单')
+  await toLevel1(menuEntry.url, toType, params)
+  if (!isOpenOnTop(menuEntry.url)) return
+  const appStore = useAppStore()
+  appStore.setActiveMenuList(pageList)
+  appStore.setPageActive(menuEntry.type)
 }
 
 export const $goBack = ({ refresh = false } = {}): Promise<void> => goBack({ needRefresh: refresh })

@@ -36,20 +36,20 @@ const pageKeyByPopup = new Map<PopupGuard, OpenPage['key']>()
 /** Returns the function that removes the guard. */
 export function guardUnsavedChanges({ key }: PageWithKey, guard: UnsavedChangesGuard): () => void {
   guardByPage.set(key, guard)
-  const stopAsking = platform.runtime.askBeforeClosing(guard.hasUnsavedChanges)
+  const stopAskingBeforeClosing = platform.runtime.askBeforeClosing(guard.hasUnsavedChanges)
   return () => {
     guardByPage.delete(key)
-    stopAsking()
+    stopAskingBeforeClosing()
   }
 }
 
 /** Called when the popup opens. Returns the function that removes the guard when it closes. */
 export function guardPopup({ key }: PageWithKey, popup: PopupGuard): () => void {
   pageKeyByPopup.set(popup, key)
-  const stopAsking = platform.runtime.askBeforeClosing(popup.hasUnsavedChanges)
+  const stopAskingBeforeClosing = platform.runtime.askBeforeClosing(popup.hasUnsavedChanges)
   return () => {
     pageKeyByPopup.delete(popup)
-    stopAsking()
+    stopAskingBeforeClosing()
   }
 }
 

@@ -85,16 +85,16 @@ export function openDatabasePages(file: RawFile, defaultPageSize = 8_192) {
   const pageSize = isHeaderIntact ? storedPageSize : defaultPageSize
   const pageCount = Math.floor(file.size / pageSize)
 
-  function readPage(page: number): DataView {
-    if (page < 1 || page > pageCount) throw new RangeError(`There is no page ${page}`)
-    return file.read((page - 1) * pageSize, pageSize)
+  function readPage(pageNumber: number): DataView {
+    if (pageNumber < 1 || pageNumber > pageCount) throw new RangeError(`There is no page ${pageNumber}`)
+    return file.read((pageNumber - 1) * pageSize, pageSize)
   }
 
   /** The first page begins with the file header. */
   const getPageHeaderStart = (page: number) => (page === 1 ? FILE_HEADER_BYTES : 0)
 
-  function getCellPositions(page: number, view: DataView): number[] {
-    const headerStart = getPageHeaderStart(page)
+  function getCellPositions(pageNumber: number, view: DataView): number[] {
+    const headerStart = getPageHeaderStart(pageNumber)
     const firstCellPointer = headerStart + (view.getUint8(headerStart) === INTERIOR_PAGE_TYPE ? 12 : 8)
     return Array.from({ length: view.getUint16(headerStart + 3) }, (_, cell) =>
       view.getUint16(firstCellPointer + cell * 2),

@@ -58,7 +58,7 @@ function createTableWriter(db: Database, { name, rootPage }: SchemaDefinition) {
     insertByColumnCount.set(columnCount, insert)
     return insert
   }
-  const table = {
+  const tableWriter = {
     rootPage,
     /**
      * Returns how many values are missing or look unusual for their columns. Infinity means that the row can't belong to
@@ -77,7 +77,7 @@ function createTableWriter(db: Database, { name, rootPage }: SchemaDefinition) {
     },
     /** Returns false for a row that can't belong to this table. */
     add({ id, values }: SalvagedRow): boolean {
-      if (table.oddities(values) === Infinity) return false
+      if (tableWriter.oddities(values) === Infinity) return false
       prepareInsert(values.length)
         .bind([...values, id].map(toBoundValue))
         .stepReset()
@@ -87,7 +87,7 @@ function createTableWriter(db: Database, { name, rootPage }: SchemaDefinition) {
       for (const insert of insertByColumnCount.values()) insert.finalize()
     },
   }
-  return table
+  return tableWriter
 }
 
 type TableWriter = ReturnType<typeof createTableWriter>

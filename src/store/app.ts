@@ -27,7 +27,7 @@ const MIN_TABLET_WIDTH = 600
 
 const cloneAsJson = <T>(value: T): T => JSON.parse(JSON.stringify(value))
 
-function useDevice() {
+function useDeviceState() {
   const systemInfo = shallowRef<Partial<SystemInfo>>({})
   const statusBarHeight = ref(0)
   const windowWidth = computed(() => systemInfo.value.windowWidth ?? 0)
@@ -46,7 +46,7 @@ function useDevice() {
   }
 }
 
-function useMenu() {
+function useMenuState() {
   /** The list pages of the module that the doctor has opened from the home page. */
   const moudleMenu = shallowRef<readonly MenuEntry[]>([])
   /** The `type` of the selected menu entry, or "0" on the home page. */
@@ -129,8 +129,8 @@ function usePermissions() {
 
 export const useAppStore = defineStore('app', () => ({
   appName: 'Wendril',
-  ...useDevice(),
-  ...useMenu(),
+  ...useDeviceState(),
+  ...useMenuState(),
   ...useAccountData(),
   ...usePermissions(),
 }))

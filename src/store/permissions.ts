@@ -46,12 +46,12 @@ export const BUTTON_CONFIG: Readonly<Record<string, ButtonConfig | undefined>> =
   batchReset: createToolbarButton('重置状态', 'reload'),
 }
 
-const UNKNOWN_BUTTON: ButtonConfig = { location: 'table', type: 'primary' }
+const DEFAULT_BUTTON_CONFIG: ButtonConfig = { location: 'table', type: 'primary' }
 
 /** `path` may contain parameters after a question mark. */
 export function getButtonConfig(path = ''): ButtonConfig {
   const key = path.split('?')[0]!
-  return (Object.hasOwn(BUTTON_CONFIG, key) && BUTTON_CONFIG[key]) || UNKNOWN_BUTTON
+  return (Object.hasOwn(BUTTON_CONFIG, key) && BUTTON_CONFIG[key]) || DEFAULT_BUTTON_CONFIG
 }
 
 /** Whether each menu is allowed. Contains every menu twice: by its path and by its code. */
@@ -62,12 +62,12 @@ export type PageButtons = ReadonlyMap<string, readonly PermissionItem[]>
 const isButton = (item: PermissionItem) => String(item.category) === '2'
 
 export function readMenuPermissions(menuList: readonly PermissionItem[]): MenuPermission {
-  const permission = new Map<string, boolean>()
+  const isAllowedByKey = new Map<string, boolean>()
   for (const { path, code, isOpen, status } of menuList) {
     const isAllowed = isOpen !== 0 && status !== 0
-    for (const key of [path, code]) if (key) permission.set(key, isAllowed)
+    for (const key of [path, code]) if (key) isAllowedByKey.set(key, isAllowed)
   }
-  return permission
+  return isAllowedByKey
 }
 
 export function readPageButtons(menuList: readonly PermissionItem[]): PageButtons {

@@ -4,7 +4,7 @@
  */
 import { platform } from '@/platform'
 
-const CHOICE_KEYS = [
+const REMEMBERED_CHOICE_KEYS = [
   'divisionId',
   'inputter',
   'comCheckAssesDocInfo',
@@ -13,10 +13,10 @@ const CHOICE_KEYS = [
   'lastSelectedSigningDoctor',
 ] as const
 
-export type ChoiceStorageKey = (typeof CHOICE_KEYS)[number] | `${string}_filters`
+export type ChoiceStorageKey = (typeof REMEMBERED_CHOICE_KEYS)[number] | `${string}_filters`
 
 const isChoiceKey = (key: string) =>
-  key.endsWith('_filters') || CHOICE_KEYS.some((storageKey) => storageKey === key)
+  key.endsWith('_filters') || REMEMBERED_CHOICE_KEYS.some((storageKey) => storageKey === key)
 
 export function deleteRememberedChoices(): void {
   for (const key of platform.storage.keys().filter(isChoiceKey)) platform.storage.remove(key)

@@ -69,13 +69,13 @@ END`
 /**
  * Removes the doubt reason and the revert mark from rows whose server version is known now, so that they can be sent.
  */
-export async function releaseDoubtfulRows(table: string, ids: readonly number[]): Promise<void> {
-  if (!ids.length) return
-  deleteUploadAttempts(table, ids)
+export async function releaseDoubtfulRows(table: string, rowIds: readonly number[]): Promise<void> {
+  if (!rowIds.length) return
+  deleteUploadAttempts(table, rowIds)
   const revertMarkColumn = findBusinessTable(table)?.hasRevertMark ? REVERT_MARK_COLUMN : undefined
   await runQueuedSqliteWriteStatement(
     `UPDATE ${table} SET reason = iif(reason ${IN_LIST_SQL}, '', reason) ${revertMarkColumn ? `, ${revertMarkColumn} = NULL` : ''}
      WHERE id ${IN_LIST_SQL} AND (reason ${IN_LIST_SQL} ${revertMarkColumn ? `OR ${revertMarkColumn} IS NOT NULL` : ''})`,
-    [Object.values(DOUBT_REASONS), ids, Object.values(DOUBT_REASONS)],
+    [Object.values(DOUBT_REASONS), rowIds, Object.values(DOUBT_REASONS)],
   )
 }

@@ -28,15 +28,15 @@ async function downloadRecords(
   selectedCodes: readonly string[],
   askAboutConflicts: AskAboutConflicts,
 ): Promise<void> {
-  const kinds = downloadKinds.filter(({ code }) => selectedCodes.includes(code))
-  syncProgress.records = kinds.map(({ title }) => createKindProgress(title))
-  syncProgress.coversPage = kinds.length > 0
-  if (!kinds.length) return
+  const selectedKinds = downloadKinds.filter(({ code }) => selectedCodes.includes(code))
+  syncProgress.records = selectedKinds.map(({ title }) => createKindProgress(title))
+  syncProgress.coversPage = selectedKinds.length > 0
+  if (!selectedKinds.length) return
   if (isExclusiveTaskRunning()) for (const kind of syncProgress.records) kind.text = '等待上传结束'
   try {
     const results = await runExclusive(() =>
       Promise.all(
-        kinds.map(async (kind, i) => {
+        selectedKinds.map(async (kind, i) => {
           const result = await downloadRecordsOfKind(kind, server, syncProgress.records[i]!)
           // Doesn't wait for the doctor's decisions, because no upload could run until then.
           void resolveFamilyFileMemberShrinkConflicts(result.conflicts, askAboutConflicts)

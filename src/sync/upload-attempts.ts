@@ -33,7 +33,7 @@ export const matchesAttempt = ({ sent, fields }: UploadAttempt, serverRecord: St
  * Returns a function that tells whether a download of these grids must have returned an uploaded record, if the server
  * has received it. Uploads go to the system server, which can have several addresses.
  */
-export const createCoverageCheck =
+export const createDownloadCoverageCheck =
   ({ posturl, addressKey }: Server, downloadedGrids: ReadonlySet<string>) =>
   ({ server, divisionId }: UploadAttempt): boolean => {
     if (server === undefined) return true
@@ -41,7 +41,7 @@ export const createCoverageCheck =
     return isSameServer && downloadedGrids.has(toText(divisionId))
   }
 
-const getStorageKey = (table: string) => `unansweredUploads_${table}`
+const getAttemptsStorageKey = (table: string) => `unansweredUploads_${table}`
 
 /** Earlier versions stored only the keys that doctors fill in, and no `fields`. */
 const upgradeStoredAttempt = (storedAttempt: UploadAttempt): UploadAttempt => ({
@@ -50,7 +50,7 @@ const upgradeStoredAttempt = (storedAttempt: UploadAttempt): UploadAttempt => ({
 })
 
 export const readUnansweredAttempts = (table: string): UploadAttempt[] =>
-  toRecords<UploadAttempt>(platform.storage.get(getStorageKey(table))).map(upgradeStoredAttempt)
+  toRecords<UploadAttempt>(platform.storage.get(getAttemptsStorageKey(table))).map(upgradeStoredAttempt)
 
 export const readUnansweredRowIds = (table: string): number[] =>
   readUnansweredAttempts(table).map(({ id }) => id)
@@ -65,7 +65,7 @@ export async function saveUploadAttempts(
   attempts: readonly UploadAttempt[],
 ): Promise<() => Promise<void>> {
   const saveAttempts = async (allAttempts: readonly UploadAttempt[]) => {
-    platform.storage.set(getStorageKey(table), allAttempts)
+    platform.storage.set(getAttemptsStorageKey(table), allAttempts)
     await platform.storage.flush()
   }
   const storedAttempts = readUnansweredAttempts(table)
@@ -79,5 +79,5 @@ export function deleteUploadAttempts(table: string, rowIds: readonly number[]): 
   const storedAttempts = readUnansweredAttempts(table)
   const remainingAttempts = storedAttempts.filter(({ id }) => !rowIds.includes(id))
   if (remainingAttempts.length < storedAttempts.length)
-    platform.storage.set(getStorageKey(table), remainingAttempts)
+    platform.storage.set(getAttemptsStorageKey(table), remainingAttempts)
 }

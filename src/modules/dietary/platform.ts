@@ -1,5 +1,5 @@
 /** Requests to the dietary platform, and the types of its replies. */
-import { type KvoReply, kvoRequest } from '@/api/dietary-platform'
+import { type DietaryPlatformReply, kvoRequest } from '@/api/dietary-platform'
 import type { Villager } from '@/api/villager-data'
 import { toText } from '@/common/values'
 
@@ -106,21 +106,21 @@ const createTypeHeader = (platformType: PlatformType) => ({ 'Platform-type': pla
 const SOURCE_PLATFORM = 'sfapp'
 const DOCTOR_LIST_TIMEOUT_MS = 20_000
 
-export const getTcmCategoryList = (): Promise<KvoReply<PlatformCategory[]>> =>
+export const getTcmCategoryList = (): Promise<DietaryPlatformReply<PlatformCategory[]>> =>
   kvoRequest({ url: '/outapi/category/list', data: { is_show: 1, pid: -2 } })
 
 export const getTcmProductList = (
   query: object,
-): Promise<KvoReply<{ list?: PlatformProduct[]; count?: number }>> =>
+): Promise<DietaryPlatformReply<{ list?: PlatformProduct[]; count?: number }>> =>
   kvoRequest({ url: '/outapi/product/list', data: query })
 
-export const getVillageDoctorList = (): Promise<KvoReply<{ list?: PlatformDoctor[] }>> =>
+export const getVillageDoctorList = (): Promise<DietaryPlatformReply<{ list?: PlatformDoctor[] }>> =>
   kvoRequest({ url: '/outapi/user/list', header: createTypeHeader('1'), timeout: DOCTOR_LIST_TIMEOUT_MS })
 
 export async function getVillageOrderDetails(
   orderId: string,
   type: PlatformType,
-): Promise<KvoReply<PlatformOrder>> {
+): Promise<DietaryPlatformReply<PlatformOrder>> {
   if (!orderId) throw new Error('订单号不能为空')
   const url = `/outapi/order/${encodeURIComponent(orderId)}`
   const reply = await kvoRequest<PlatformOrder>({ url, header: createTypeHeader(type) })
@@ -132,7 +132,7 @@ export async function getVillageOrderDetails(
 export const batchCreateOrderByDoctor = (
   batches: DoctorBatch[],
   isFromForm: boolean,
-): Promise<KvoReply<OrderResult[]>> =>
+): Promise<DietaryPlatformReply<OrderResult[]>> =>
   kvoRequest({
     url: '/outapi/order/batch_create_order_by_doctor',
     method: 'PUT',
@@ -143,7 +143,7 @@ export const batchCreateOrderByDoctor = (
 /** `createBatches` receives the token of the request, because the villagers' data is encrypted with it. */
 export const batchCreateOrderByVillager = (
   createBatches: (token: string) => VillagerBatch[],
-): Promise<KvoReply<OrderResult[]>> =>
+): Promise<DietaryPlatformReply<OrderResult[]>> =>
   kvoRequest({
     url: '/outapi/order/batch_create_order_by_villager',
     method: 'PUT',

@@ -87,7 +87,7 @@ export function createBluetooth(): BluetoothService {
   const bluetooth = navigator.bluetooth as Bluetooth | undefined
   const selectedDevices = new Map<string, BluetoothDevice>()
   /** Number of callers that share a device's GATT connection. The last one to close ends it. */
-  const connectionCounts = new Map<BluetoothDevice, number>()
+  const connectionCountByDevice = new Map<BluetoothDevice, number>()
   /** For each running search, the function that adds a device to it. Also called for newly selected devices. */
   const activeSearches = new Set<(device: BluetoothDevice) => Promise<void>>()
 
@@ -102,15 +102,15 @@ export function createBluetooth(): BluetoothService {
       if (!isOpen) return
       isOpen = false
       device.removeEventListener('gattserverdisconnected', onGattDisconnected)
-      const remainingConnectionCount = connectionCounts.get(device)! - 1
-      connectionCounts.set(device, remainingConnectionCount)
+      const remainingConnectionCount = connectionCountByDevice.get(device)! - 1
+      connectionCountByDevice.set(device, remainingConnectionCount)
       if (!remainingConnectionCount) gatt.disconnect()
     }
     const onGattDisconnected = () => {
       close()
       onDisconnect()
     }
-    connectionCounts.set(device, (connectionCounts.get(device) ?? 0) + 1)
+    connectionCountByDevice.set(device, (connectionCountByDevice.get(device) ?? 0) + 1)
     device.addEventListener('gattserverdisconnected', onGattDisconnected)
     return close
   }
@@ -193,7 +193,7 @@ export function createBluetooth(): BluetoothService {
       let onAbort = () => {}
       const whenAborted = new Promise<never>((_, reject) => {
         onAbort = () => {
-          if (!connectionCounts.get(device)) gatt.disconnect()
+          if (!connectionCountByDevice.get(device)) gatt.disconnect()
           reject(signal.reason)
         }
       })

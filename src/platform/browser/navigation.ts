@@ -114,42 +114,42 @@ function openPageUnlessLoading(address: string, params?: OpenPage['query']): Pro
 }
 
 /** One for each press of the back key. More presses without a tap in between are unlikely. */
-const MAX_GUARD_ENTRIES = 10
+const MAX_HISTORY_GUARDS = 10
 
 /** Returns the number of guard entries between the application's own history entry and the current one. */
-const readGuardCount = () => Number(history.state?.guards ?? 0)
+const readHistoryGuardCount = () => Number(history.state?.guards ?? 0)
 
 /** The last known number of guard entries, to tell the back button from the forward button. */
-let guardCount = 0
+let historyGuardCount = 0
 
-function addGuardEntries(click: Event): void {
+function addHistoryGuards(click: Event): void {
   // Clicks by scripts don't count as taps for the browser.
   if (!click.isTrusted) return
-  while (guardCount < MAX_GUARD_ENTRIES) history.pushState({ guards: ++guardCount }, '')
+  while (historyGuardCount < MAX_HISTORY_GUARDS) history.pushState({ guards: ++historyGuardCount }, '')
 }
 
 function onPopState(): void {
-  const guardCountBefore = guardCount
+  const guardCountBefore = historyGuardCount
   // A click on a link to a page also fires this event. The history entry that it adds becomes a guard entry.
   if (location.hash) history.replaceState({ guards: guardCountBefore + 1 }, '')
-  guardCount = readGuardCount()
+  historyGuardCount = readHistoryGuardCount()
   // The number decreases only when the doctor goes back.
-  if (guardCount < guardCountBefore) handleBackKey()
+  if (historyGuardCount < guardCountBefore) handleBackKey()
 }
 
 function handleBackKey(): void {
   const wouldLeaveApplication =
     pageStack.value.length < 2 && pageSource.find(`/${getTopPage()?.route}`)?.entry
   if (closeTopLayer() || handleBackInPage('backbutton')) return
-  if (wouldLeaveApplication) history.go(-Math.max(guardCount, 1))
+  if (wouldLeaveApplication) history.go(-Math.max(historyGuardCount, 1))
   else void platform.navigation.back()
 }
 
 export function createNavigation(): NavigationService {
   // History entries survive a reload.
-  guardCount = readGuardCount()
+  historyGuardCount = readHistoryGuardCount()
   addEventListener('popstate', onPopState)
-  addEventListener('click', addGuardEntries, { capture: true })
+  addEventListener('click', addHistoryGuards, { capture: true })
   return {
     open: openPageUnlessLoading,
     replace: (address, params) => enqueuePageChange(() => openPage(address, params, (count) => count - 1)),

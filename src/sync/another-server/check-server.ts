@@ -73,7 +73,7 @@ export async function checkSyncServer(server: Server, form: SyncForm): Promise<s
     cancel: '先不同步，登录后先上传',
   })
   if (choice === 'same') return void addRecordSource(server.posturl)
-  if (choice === 'others' && (await confirmDataDeletion())) await restartWithoutData(form)
+  if (choice === 'others' && (await confirmDataDeletion())) await deleteDataAndSynchronise(form)
   return '没有同步，本机记录没有改动'
 }
 
@@ -90,7 +90,7 @@ async function confirmDataDeletion(): Promise<boolean> {
   })
 }
 
-function restartWithoutData(form: SyncForm): Promise<void> {
+function deleteDataAndSynchronise(form: SyncForm): Promise<void> {
   saveSyncForm({ ...form, dataType: [...new Set([REFERENCE_DATA_CODE, ...form.dataType])] })
   return withLoadingMask('正在清空…', deleteAllDataAndRestart)
 }

@@ -48,7 +48,7 @@ export function describeDuplicateHouseholds(
 ): SyncConflict {
   const countRowMembers = ({ data }: StoredHouseholdRow) => countMembers(parseRecord(data) ?? {})
   const haveSameMemberCount = new Set(memberRows.map(countRowMembers)).size === 1
-  const createChoice = (row: StoredHouseholdRow) => {
+  const createKeepChoice = (row: StoredHouseholdRow) => {
     const memberCount = countRowMembers(row)
     const otherMembers = memberRows
       .filter((other) => other !== row)
@@ -68,6 +68,6 @@ export function describeDuplicateHouseholds(
       `该户主在本机存在 ${memberRows.length} 条档案，且各条${haveSameMemberCount ? '内容' : '成员数'}不一致，需要您决定保留哪条。`,
       '未保留的条目将被移除（保留的档案删除之后，才能在"恢复已删数据"中找回）；保留的档案若与服务器数据不一致，会标记为"未上传"待您重新上传。',
     ].join('\n'),
-    choices: [suggestedKeepRow, ...otherRows].map(createChoice),
+    choices: [suggestedKeepRow, ...otherRows].map(createKeepChoice),
   }
 }

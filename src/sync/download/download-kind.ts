@@ -15,7 +15,7 @@ import { countMissingRowsByGrid, revertSyncedOrphansToNotUploaded } from '../mer
 import { findOwnGrids, saveGridOwners, trackReturnedRecords } from '../merge/seen-records'
 import type { ServerRow } from '../merge/types'
 import type { KindProgress } from '../progress'
-import { createCoverageCheck, readUnansweredAttempts, type UploadAttempt } from '../upload-attempts'
+import { createDownloadCoverageCheck, readUnansweredAttempts, type UploadAttempt } from '../upload-attempts'
 import { createArchiveFinder, createArchiveValueFiller } from './archives'
 import type { DownloadKind } from './kinds'
 import { type DownloadedPage, downloadPages, PAGE_SIZE } from './pages'
@@ -101,7 +101,7 @@ async function findResolvedUploadRowIds(
   const usesArchiveGrids = fromArchives.includes('divisionId')
   const returnedGrids = returnedRecords.grids.keys()
   const ownGrids = usesArchiveGrids ? findOwnGrids(server.account, returnedGrids) : new Set(returnedGrids)
-  const isCovered = createCoverageCheck(server, ownGrids)
+  const isCovered = createDownloadCoverageCheck(server, ownGrids)
   // The server may list a visit in the grid of its resident, so this grid has to be covered, too.
   const findArchive = await createArchiveFinder(usesArchiveGrids ? attempts.map(({ sent }) => sent) : [])
   const isResidentCovered = ({ sent }: UploadAttempt) => {
@@ -126,12 +126,12 @@ export async function downloadRecordsOfKind(
   /** Records that can only be merged after the last page. */
   const postponedRows: ServerRow[] = []
   // A download that resumes an interrupted one doesn't return the first pages, so it can't show what is missing.
-  const mayBePartial = getResumeCursor(entry.table) !== undefined
+  const mayBePartialDownload = getResumeCursor(entry.table) !== undefined
   const unansweredAttempts = readUnansweredAttempts(entry.table).filter(
     ({ kind: attemptKind }) => !attemptKind || kind.lists.some((list) => list.kind === attemptKind),
   )
   const result: DownloadResult = { reverted: 0, conflicts: { shrunk: [], duplicate: [] } }
-  let unsavedCount = 0
+  let unsavedRowCount = 0
   let saveErrorText = ''
   let newPageCount = 0
   let repeatedPageCount = 0
@@ -156,7 +156,7 @@ export async function downloadRecordsOfKind(
         return
       }
       console.error(`${subject}保存失败`, error)
-      unsavedCount += rows.length
+      unsavedRowCount += rows.length
       progress.saveFail += rows.length
       saveErrorText = translateError(error).slice(0, 100)
       progress.failMsg = saveErrorText
@@ -194,7 +194,7 @@ export async function downloadRecordsOfKind(
       rowsByPage.push(validRows)
     }
     await savePages(rowsByPage)
-    return { isSaved: !unsavedCount && !postponedRows.length, isRepeated, isPastLastPage }
+    return { isSaved: !unsavedRowCount && !postponedRows.length, isRepeated, isPastLastPage }
   }
 
   try {
@@ -212,24 +212,24 @@ export async function downloadRecordsOfKind(
     return result
   }
   const coveredCondition = covers && returnedRecords.withoutEarlier(covers)
-  const missingByGrid = await countMissingRowsByGrid(entry, returnedRecords.ids, coveredCondition)
-  returnedRecords.end(!mayBePartial, missingByGrid)
+  const missingCountByGrid = await countMissingRowsByGrid(entry, returnedRecords.ids, coveredCondition)
+  returnedRecords.end(!mayBePartialDownload, missingCountByGrid)
   if (postponedRows.length) await savePages([postponedRows.splice(0)])
-  if (!mayBePartial && !unsavedCount) {
+  if (!mayBePartialDownload && !unsavedRowCount) {
     await releaseDoubtfulRows(
       entry.table,
       await findResolvedUploadRowIds(kind, server, returnedRecords, unansweredAttempts),
     )
   }
-  if (coveredCondition && !mayBePartial) {
+  if (coveredCondition && !mayBePartialDownload) {
     const handedOverGrids = saveGridOwners(entry.table, server.account, returnedRecords.grids.keys())
     // Usually nothing is missing. Then no row has to be checked.
-    const missingCondition = missingByGrid.size ? coveredCondition : 'false'
+    const missingCondition = missingCountByGrid.size ? coveredCondition : 'false'
     const downloadSummary = { ...returnedRecords, handedOver: handedOverGrids }
     result.reverted = await revertSyncedOrphansToNotUploaded(entry, downloadSummary, missingCondition, covers)
   }
   result.conflicts.duplicate = await prepareSyncDedupe(entry, returnedRecords.isDeletedOnServer)
-  progress.state = unsavedCount ? 'failed' : 'done'
-  progress.text = unsavedCount ? `有 ${unsavedCount} 条没有保存：${saveErrorText}` : '已同步完成'
+  progress.state = unsavedRowCount ? 'failed' : 'done'
+  progress.text = unsavedRowCount ? `有 ${unsavedRowCount} 条没有保存：${saveErrorText}` : '已同步完成'
   return result
 }

@@ -42,10 +42,12 @@ async function fetchPage(server: Server, path: string, pageNumber: number): Prom
 
 /** Returns the page to continue with if a download of this account and server was interrupted, or else 1. */
 function getFirstPageNumber(kind: string, { account, posturl, addressKey }: Server): number {
-  const cursor = getResumeCursor(kind)
+  const resumeCursor = getResumeCursor(kind)
   const isSameDownload =
-    cursor?.account === account && cursor.posturl === posturl && cursor.addressKey === addressKey
-  return (isSameDownload && cursor.current) || 1
+    resumeCursor?.account === account &&
+    resumeCursor.posturl === posturl &&
+    resumeCursor.addressKey === addressKey
+  return (isSameDownload && resumeCursor.current) || 1
 }
 
 export interface DownloadedPage<Content> {

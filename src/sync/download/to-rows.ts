@@ -18,7 +18,7 @@ const toTime = (value: unknown): number | null => parseTime(value, 'utc') ?? nul
 const toTimeOrBlank = (value: unknown) => (isBlank(value) ? '' : toTime(value))
 const toTimeOrNow = (value: unknown) => (isBlank(value) ? undefined : toTime(value)) ?? Date.now()
 
-const pick = (record: ServerRecord, ...names: string[]) =>
+const pickColumns = (record: ServerRecord, ...names: string[]) =>
   Object.fromEntries(names.map((name) => [name, record[name]]))
 
 const getCommonColumns = (record: ServerRecord): ServerRow => ({
@@ -28,7 +28,7 @@ const getCommonColumns = (record: ServerRecord): ServerRow => ({
 
 export const toProfileRow: RowConverter = (record) => ({
   ...getCommonColumns(record),
-  ...pick(record, 'infoNum', 'barcodeNum', 'certNumId', 'compeleteRate', 'divisionId', 'specPopClass'),
+  ...pickColumns(record, 'infoNum', 'barcodeNum', 'certNumId', 'compeleteRate', 'divisionId', 'specPopClass'),
   itemId: getServerId(record),
   residentName: record.residentName || '',
   reason: '',
@@ -44,7 +44,7 @@ const withNameCorrection =
 export const createFollowUpConverter = (kind: 'hypertension' | 'diabetes') =>
   withNameCorrection((record) => ({
     ...getCommonColumns(record),
-    ...pick(record, 'certNumId', 'compeleteRate'),
+    ...pickColumns(record, 'certNumId', 'compeleteRate'),
     residentName: record.residentName || '',
     itemId: getServerId(record),
     type: recordKinds[kind].type,
@@ -57,7 +57,7 @@ export const createFollowUpConverter = (kind: 'hypertension' | 'diabetes') =>
 
 export const toCommonFollowUpRow = withNameCorrection((record) => ({
   ...getCommonColumns(record),
-  ...pick(record, 'residentId', 'visitId'),
+  ...pickColumns(record, 'residentId', 'visitId'),
   itemId: getServerId(record),
   residentName: record.residentName || '',
   certNumId: record.certNumId || '',
@@ -70,8 +70,8 @@ export const toCommonFollowUpRow = withNameCorrection((record) => ({
 
 export const toFamilyFileRow = withNameCorrection((record) => ({
   ...getCommonColumns(record),
-  ...pick(record, 'houseNum', 'headCertNum', 'headResidentName', 'assesDoc', 'familyPhone'),
-  ...pick(record, 'signingStatus', 'detailAddr', 'divisionId', 'signFlag'),
+  ...pickColumns(record, 'houseNum', 'headCertNum', 'headResidentName', 'assesDoc', 'familyPhone'),
+  ...pickColumns(record, 'signingStatus', 'detailAddr', 'divisionId', 'signFlag'),
   itemId: getServerId(record),
   familyMembers: buildFamilySignMembersText(record.familyMemberList),
   createDate: toTimeOrNow(record.handeTime || record.updateTime),
@@ -82,7 +82,7 @@ export const toFamilyFileRow = withNameCorrection((record) => ({
 export const toPersonSignRow = withNameCorrection((record) => ({
   ...getCommonColumns(record),
   residentName: record.residentName || '',
-  ...pick(record, 'certNumId', 'contractDocId', 'divisionId', 'residentType'),
+  ...pickColumns(record, 'certNumId', 'contractDocId', 'divisionId', 'residentType'),
   itemId: getServerId(record),
   signaTime: toTime(record.signaTime),
   validTermYear: toTime(record.validTermYear),

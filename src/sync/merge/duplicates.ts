@@ -110,12 +110,12 @@ function classifyDuplicates(
   const conflicts: DuplicateHouseholdConflict[] = []
   const handledRows = new Set<StoredHouseholdRow>()
   for (const getKey of HOUSEHOLD_KEY_GETTERS) {
-    const groups = new Map<string, StoredHouseholdRow[]>()
+    const rowsByKey = new Map<string, StoredHouseholdRow[]>()
     for (const row of rows) {
-      if (!handledRows.has(row)) groups.set(getKey(row), [...(groups.get(getKey(row)) ?? []), row])
+      if (!handledRows.has(row)) rowsByKey.set(getKey(row), [...(rowsByKey.get(getKey(row)) ?? []), row])
     }
-    groups.delete('')
-    for (const group of groups.values()) {
+    rowsByKey.delete('')
+    for (const group of rowsByKey.values()) {
       const memberRows = omitSeparateHouseholds(group, isDeletedOnServer)
       const [suggestedKeepRow, ...otherRows] = memberRows
       if (!suggestedKeepRow || !otherRows.length) continue

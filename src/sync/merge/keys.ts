@@ -71,9 +71,9 @@ export function getLookupKeys({ identity }: SyncedTable, row: ColumnValues): Loo
  */
 export function getLinkKey({ linkKey }: SyncedTable, row: ColumnValues): string | undefined {
   if (!linkKey) return undefined
-  const parts = linkKey.columns.map((column) => getKeyPart(row, column))
-  if (linkKey.day) parts.push(formatLocalSyncDateKey(row[linkKey.day]))
-  return parts.every(Boolean) ? parts.join('|') : undefined
+  const keyParts = linkKey.columns.map((column) => getKeyPart(row, column))
+  if (linkKey.day) keyParts.push(formatLocalSyncDateKey(row[linkKey.day]))
+  return keyParts.every(Boolean) ? keyParts.join('|') : undefined
 }
 
 /** Returns the key of a record that has no server identifier yet, such as resident and day. */

@@ -186,7 +186,7 @@ async function linkUnansweredUploads(
      WHERE id ${IN_LIST_SQL} AND ifnull(itemId, '') = '' AND NOT ${buildDueVisitCondition(entry)} AND ${notDeletedCondition()}`,
     [attempts.map(({ id }) => id)],
   )
-  const candidates = attempts.flatMap((attempt) => {
+  const attemptsWithKeys = attempts.flatMap((attempt) => {
     const row = rowsWithoutServerId.find(({ id }) => id === attempt.id)
     return row
       ? { attempt, key: getKeyWithoutServerId(entry, { ...row, ...toColumns(table, attempt.sent) }) }
@@ -197,7 +197,7 @@ async function linkUnansweredUploads(
     if (isBlank(record.itemId)) continue
     const recordKey = getKeyWithoutServerId(entry, record)
     const serverRecord = parseRecord(record.data) ?? {}
-    const match = candidates.find(
+    const match = attemptsWithKeys.find(
       ({ attempt, key }) =>
         key === recordKey && !serverIdByRowId.has(attempt.id) && matchesAttempt(attempt, serverRecord),
     )

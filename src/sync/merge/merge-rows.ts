@@ -24,7 +24,7 @@ import type { IsDeletedOnServer } from './seen-records'
 import type { LocalRow, MergeResult, ServerRow, SyncedTable } from './types'
 
 /** Small enough for one SQL statement, and for the page to respond between two batches. */
-const BATCH_SIZE = 200
+const MERGE_BATCH_SIZE = 200
 
 /** Inserts new rows and replaces stored ones. Columns that the new row lacks become empty. */
 async function upsertRows(tx: Tx, table: BusinessTableName, rows: readonly LocalRow[]): Promise<void> {
@@ -154,7 +154,12 @@ async function mergeInBatches(
   await reserveRowIds(tx)
   const remainingRecords = records.map(withDigest)
   while (remainingRecords.length) {
-    const mergedBatch = await mergeBatch(tx, entry, remainingRecords.splice(0, BATCH_SIZE), isDeletedOnServer)
+    const mergedBatch = await mergeBatch(
+      tx,
+      entry,
+      remainingRecords.splice(0, MERGE_BATCH_SIZE),
+      isDeletedOnServer,
+    )
     remainingRecords.unshift(...mergedBatch.waiting)
     decisions.push(...mergedBatch.decisions)
     postponedRecords.push(...mergedBatch.postponed)

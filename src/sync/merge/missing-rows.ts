@@ -20,11 +20,11 @@ export interface DownloadSummary {
   handedOver?: readonly string[]
 }
 
-const RETURNED_CONDITION = `CAST(itemId AS TEXT) ${IN_LIST_SQL}`
+const RETURNED_BY_SERVER_CONDITION = `CAST(itemId AS TEXT) ${IN_LIST_SQL}`
 
 /** Matches rows that have a server identifier, but weren't returned by the download. */
 const buildNotReturnedCondition = (condition: string) =>
-  `itemId != '' AND NOT ${RETURNED_CONDITION} AND ${condition} AND ${notDeletedCondition()}`
+  `itemId != '' AND NOT ${RETURNED_BY_SERVER_CONDITION} AND ${condition} AND ${notDeletedCondition()}`
 
 export async function countMissingRowsByGrid(
   { table }: SyncedTable,
@@ -64,7 +64,7 @@ export async function revertSyncedOrphansToNotUploaded(
     const { renumbered } = DOUBT_REASONS
     await runQueuedSqliteWriteStatement(
       `UPDATE ${table} SET ${REVERT_MARK_COLUMN} = NULL, reason = iif(reason = ?, '', reason)
-       WHERE (${REVERT_MARK_COLUMN} < 0 OR reason = ?) AND ${RETURNED_CONDITION}`,
+       WHERE (${REVERT_MARK_COLUMN} < 0 OR reason = ?) AND ${RETURNED_BY_SERVER_CONDITION}`,
       [renumbered, renumbered, returnedIds],
     )
     const addNegativeMarks = (rowCondition: string, gridIds: readonly string[]) =>

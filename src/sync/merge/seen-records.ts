@@ -28,9 +28,9 @@ export const SERVER_GRID_SQL = `CAST(coalesce(nullif(iif(json_valid(serverData),
  */
 type GridOwners = Record<string, { account: string; isOver?: boolean; day?: string; all?: string[] }>
 
-const getStorageKey = (table: string) => `doctorsOfGrids_${table}`
+const getGridOwnersStorageKey = (table: string) => `doctorsOfGrids_${table}`
 const readGridOwners = (table: string) => ({
-  ...(platform.storage.get(getStorageKey(table)) as GridOwners | undefined),
+  ...(platform.storage.get(getGridOwnersStorageKey(table)) as GridOwners | undefined),
 })
 
 /**
@@ -47,7 +47,7 @@ export function saveGridOwners(table: string, account: string, grids: Iterable<s
     const accounts = new Set([...(gridOwners[grid]?.all ?? []), account])
     gridOwners[grid] = { account, day: downloadDay, all: [...accounts] }
   }
-  platform.storage.set(getStorageKey(table), gridOwners)
+  platform.storage.set(getGridOwnersStorageKey(table), gridOwners)
   return earlierGrids.filter((grid) => gridOwners[grid]!.isOver)
 }
 
@@ -59,12 +59,12 @@ export const hasDownloadedGrids = (account: string): boolean =>
 
 /** Whether a colleague looks after the grid now, or undefined if only a download of the archives can show it. */
 export function isGridHandedOver(table: string, grid: string): boolean | undefined {
-  const owner = readGridOwners(table)[grid]
-  if (!owner?.isOver) return false
+  const gridOwner = readGridOwners(table)[grid]
+  if (!gridOwner?.isOver) return false
   // If a grid has no recent visits, some servers leave out its visits, but not its archives.
   const archiveOwner = readGridOwners('profile')[grid]
-  if (toText(archiveOwner?.day) < toText(owner.day)) return undefined
-  return archiveOwner?.account !== owner.account || !!archiveOwner.isOver
+  if (toText(archiveOwner?.day) < toText(gridOwner.day)) return undefined
+  return archiveOwner?.account !== gridOwner.account || !!archiveOwner.isOver
 }
 
 /**

@@ -27,7 +27,7 @@ function toRow(plan: DietaryPlan, now: number) {
 export async function replaceDietaryPlans(plans: readonly DietaryPlan[]): Promise<void> {
   const now = Date.now()
   const rows = plans.map((plan) => toRow(plan, now))
-  const diseases = new Map(
+  const uniqueDiseases = new Map(
     rows
       .filter(({ diseaseType }) => diseaseType)
       .map(({ diseaseType, diseaseName }) => [`${diseaseType} ${diseaseName}`, { diseaseType, diseaseName }]),
@@ -43,7 +43,7 @@ export async function replaceDietaryPlans(plans: readonly DietaryPlan[]): Promis
       await tx.delModel('tcm_category', `ifnull(cate_name, '') = ''`)
       await tx.addModel(
         'tcm_category',
-        [...diseases.values()].map((disease, i) => ({ id: -i - 1, ...disease })),
+        [...uniqueDiseases.values()].map((disease, i) => ({ id: -i - 1, ...disease })),
       )
     })
   } catch (error) {

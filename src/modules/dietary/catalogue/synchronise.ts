@@ -2,7 +2,7 @@
  * Downloads the platform's categories and products. If the platform refuses or sends invalid data, the stored catalogue
  * stays, because doctors need it offline.
  */
-import type { KvoReply } from '@/api/dietary-platform'
+import type { DietaryPlatformReply } from '@/api/dietary-platform'
 import { toRecords, toText, uniqueBy } from '@/common/values'
 import { inBatches } from '@/database/batches'
 import { runInTransaction } from '@/database/write-queue'
@@ -16,7 +16,7 @@ import {
 const ROOT_CATEGORY_NAME = '随访药食同源'
 const INSERT_BATCH_SIZE = 50
 
-function unwrapReply<Data>({ status, msg, data }: KvoReply<Data>): Data {
+function unwrapReply<Data>({ status, msg, data }: DietaryPlatformReply<Data>): Data {
   if (status !== 200) throw new Error(msg || `药食同源平台拒绝了请求（${status}）`)
   return data
 }
