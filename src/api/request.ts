@@ -123,8 +123,8 @@ export async function request<Result = unknown>(
     })
   } catch (error) {
     if (silent) throw error
-    const failure = error instanceof NotSentError ? 'not-sent' : 'no-answer'
-    return void onFailure(explainMissingReply(error) || '请求失败，请检查网络环境', failure)
+    const failureReason = error instanceof NotSentError ? 'not-sent' : 'no-answer'
+    return void onFailure(explainMissingReply(error) || '请求失败，请检查网络环境', failureReason)
   }
   const { data: body, status } = httpReply
   const reply: Partial<ApiReply> = isRecord(body) ? body : {}

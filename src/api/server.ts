@@ -26,7 +26,7 @@ export interface ServerLogin extends Credentials {
   tongbType: number
 }
 
-export interface Server {
+export interface SyncServer {
   posturl: string
   /** The storage key of this server's address. */
   addressKey: 'sysWebUrl' | 'pcWebUrl'
@@ -52,7 +52,7 @@ const SERVERS_BY_TYPE = [
   { contextRoot: 'korvel-pc', addressKey: 'pcWebUrl' },
 ] as const
 
-export function toServer(form: ServerLogin): Server {
+export function toServer(form: ServerLogin): SyncServer {
   const { posturl, account, tongbType } = form
   const { contextRoot, addressKey } = SERVERS_BY_TYPE[tongbType === 1 ? 1 : 0]
   const credentials = { account, password: getPasswordDigest(form) }

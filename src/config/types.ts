@@ -63,7 +63,7 @@ interface ServiceData extends ServerFields {
 }
 
 /** The hospital's stamp for contracts. */
-export interface SignBookData {
+export interface ContractStamp {
   stampImgUrl?: string
   hospital?: string
   hosNameCode?: string
@@ -110,7 +110,7 @@ export interface ConfigRecords {
   townsVillagesList: Village[]
   profileList: ServerFields[]
   setOptions: SetOptions
-  signBookData: SignBookData
+  signBookData: ContractStamp
   loginInfo: LoginInfo
   userInfo: UserInfo
   sysWebUrl: string

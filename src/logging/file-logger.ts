@@ -42,7 +42,7 @@ let droppedBatches = 0
 let logLevel: LogLevel = 'debug'
 let loggingEnabled = true
 let dataOpEnabled = true
-let isInitialized = false
+let areExpiredLogsDeleted = false
 
 /** Splits a large batch instead of truncating it, because a journal line may be the only copy of a record. */
 function splitBatch(lines: string[]): string[] {
@@ -146,8 +146,8 @@ async function flushAllAndWait(): Promise<void> {
 
 /** Deletes expired logs, once per start of the application. */
 async function init(now = Date.now()): Promise<void> {
-  if (isInitialized) return
-  isInitialized = true
+  if (areExpiredLogsDeleted) return
+  areExpiredLogsDeleted = true
   await deleteExpiredLogs(now).catch((error) => console.error('[FileLogger] 清理过期日志失败:', error))
 }
 

@@ -33,7 +33,7 @@ let diagMsUsed = 0
 let isInSurvivalMode = false
 let lastStallAt = 0
 const repeatsByKey = new Map<string, { n: number; at: number }>()
-const stats = {
+const logStats = {
   admitted: 0,
   droppedByBudget: 0,
   droppedByRepeat: 0,
@@ -57,8 +57,8 @@ function countDroppedEntry(
   counter: 'droppedByBudget' | 'droppedByRepeat' | 'survivalDrops',
   reason: DropReason,
 ): false {
-  stats[counter]++
-  stats.lastDropReason = reason
+  logStats[counter]++
+  logStats.lastDropReason = reason
   return false
 }
 
@@ -96,7 +96,7 @@ function admit(entry: LogEntry): boolean {
     if (diagMsUsed >= DIAG_MS_BUDGET_PER_SEC) return countDroppedEntry('droppedByBudget', 'ms-budget')
     diagTokens--
   }
-  stats.admitted++
+  logStats.admitted++
   return true
 }
 
@@ -108,7 +108,7 @@ function reportCost(ms: number, critical = false): void {
 /** Reports that the main thread has stalled. Only critical entries pass until a minute after the last stall. */
 function noteStall(_driftMs: number): boolean {
   lastStallAt = Date.now()
-  if (!isInSurvivalMode) stats.survivalEntries++
+  if (!isInSurvivalMode) logStats.survivalEntries++
   isInSurvivalMode = true
   return true
 }
@@ -128,7 +128,7 @@ function isSurvivalMode(): boolean {
 
 function getStats() {
   return {
-    ...stats,
+    ...logStats,
     survival: isInSurvivalMode,
     diagTokens,
     critTokens,

@@ -57,10 +57,10 @@ async function rotateLogFiles(prefix: string): Promise<void> {
 /** Fails if the device doesn't respond, so that one lost response doesn't block all later lines. */
 async function withTimeout(work: Promise<void>): Promise<void> {
   let timer: ReturnType<typeof setTimeout> | undefined
-  const timeout = new Promise<never>((_, reject) => {
+  const whenTimedOut = new Promise<never>((_, reject) => {
     timer = setTimeout(() => reject(new Error('写入日志文件超时（原生未回调）')), APPEND_TIMEOUT_MS)
   })
-  await Promise.race([work, timeout]).finally(() => clearTimeout(timer))
+  await Promise.race([work, whenTimedOut]).finally(() => clearTimeout(timer))
 }
 
 export async function appendToLog(prefix: string, text: string): Promise<void> {
@@ -81,15 +81,15 @@ export async function readLogFiles(range: DateRange | number, prefix: string): P
     .filter(({ date }) => (!startDate || date >= startDate) && (!endDate || date <= endDate))
     .filter((file) => file.prefix === prefix)
     .sort((a, b) => a.date.localeCompare(b.date) || a.roll - b.roll)
-  const texts: string[] = []
+  const fileTexts: string[] = []
   for (const { name } of files) {
     try {
-      texts.push(await platform.files.readText(getLogPath(name)))
+      fileTexts.push(await platform.files.readText(getLogPath(name)))
     } catch (error) {
       console.warn('[FileLogger] 读取日志文件失败:', name, error)
     }
   }
-  return texts.filter(Boolean).join('\n')
+  return fileTexts.filter(Boolean).join('\n')
 }
 
 async function deleteMatchingLogs(shouldDelete: (name: string) => boolean): Promise<void> {

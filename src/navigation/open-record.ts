@@ -82,8 +82,8 @@ export function getOpenRecord(): OpenRecord | undefined {
 export function getPageTitle(): string {
   const topPage = platform.navigation.pages().at(-1)
   if (!topPage) return ''
-  const record = getOpenRecord()
-  const detailTitle = record?.page.key === topPage.key && record.detailTitle
+  const openRecord = getOpenRecord()
+  const detailTitle = openRecord?.page.key === topPage.key && openRecord.detailTitle
   return detailTitle || findPage(topPage.route)?.title || String(topPage.query.title ?? '')
 }
 

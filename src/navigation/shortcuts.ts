@@ -34,9 +34,9 @@ export async function $goLevel2(
   const moduleId = getOpenRecord()?.moduleId
   const previousPage = platform.navigation.pages().at(-1)
   await toLevel2(url, mode, params)
-  const page = platform.navigation.pages().at(-1)
-  if (page && page.key !== previousPage?.key && isOpenOnTop(url))
-    announceOpenRecord(page, { certNum: certNumId, moduleId })
+  const openedPage = platform.navigation.pages().at(-1)
+  if (openedPage && openedPage.key !== previousPage?.key && isOpenOnTop(url))
+    announceOpenRecord(openedPage, { certNum: certNumId, moduleId })
 }
 
 /** Opens a list page of one of the home page's modules, and shows the module's menu. */

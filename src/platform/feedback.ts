@@ -79,15 +79,15 @@ export function createFeedback(): FeedbackService {
           answer(decision.options.find((option) => option.answer === chosenAnswer)?.answer ?? 'cancel'),
       })),
     wait(title) {
-      const mask = reactive({ title })
-      loadingMasks.push(mask)
+      const loadingMask = reactive({ title })
+      loadingMasks.push(loadingMask)
       const removeLayer = addLayer(() => {})
       return {
         title: (text) => {
-          mask.title = text
+          loadingMask.title = text
         },
         close() {
-          const position = loadingMasks.indexOf(mask)
+          const position = loadingMasks.indexOf(loadingMask)
           if (position >= 0) loadingMasks.splice(position, 1)
           removeLayer()
         },

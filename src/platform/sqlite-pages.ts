@@ -137,20 +137,20 @@ export function openDatabasePages(file: RawFile, defaultPageSize = 8_192) {
     },
     /** Returns the pages to which an interior page points. */
     childrenOf(page: number): number[] {
-      const view = readPage(page)
+      const pageView = readPage(page)
       const childPages = ignoreRangeError(() =>
-        getCellPositions(page, view).map((position) => view.getUint32(position)),
+        getCellPositions(page, pageView).map((position) => pageView.getUint32(position)),
       )
-      return [...(childPages ?? []), view.getUint32(getPageHeaderStart(page) + 8)]
+      return [...(childPages ?? []), pageView.getUint32(getPageHeaderStart(page) + 8)]
     },
     /** Returns the readable rows of a leaf page. */
     rowsOf(page: number): SalvagedRow[] {
-      const view = readPage(page)
-      const cellPositions = ignoreRangeError(() => getCellPositions(page, view)) ?? []
+      const pageView = readPage(page)
+      const cellPositions = ignoreRangeError(() => getCellPositions(page, pageView)) ?? []
       const readRow = (position: number) => {
-        const reader = createVarintReader(view, position)
+        const reader = createVarintReader(pageView, position)
         const [length, id] = [reader.next(), reader.next()]
-        return { id, values: readRecordValues(readRecord(view, reader.at, length)) }
+        return { id, values: readRecordValues(readRecord(pageView, reader.at, length)) }
       }
       const rows = cellPositions.flatMap((position) => ignoreRangeError(() => readRow(position)) ?? [])
       // Damaged pages that contain only zeros read like rows without columns.
@@ -162,10 +162,10 @@ export function openDatabasePages(file: RawFile, defaultPageSize = 8_192) {
       let trunkPage = isHeaderIntact ? fileHeader.getUint32(32) : 0
       while (trunkPage && !freePages.has(trunkPage)) {
         freePages.add(trunkPage)
-        const view = ignoreRangeError(() => readPage(trunkPage))
-        const leafCount = Math.min(view?.getUint32(4) ?? 0, pageSize / 4 - 2)
-        for (let i = 0; i < leafCount; i++) freePages.add(view!.getUint32(8 + i * 4))
-        trunkPage = view?.getUint32(0) ?? 0
+        const pageView = ignoreRangeError(() => readPage(trunkPage))
+        const leafCount = Math.min(pageView?.getUint32(4) ?? 0, pageSize / 4 - 2)
+        for (let i = 0; i < leafCount; i++) freePages.add(pageView!.getUint32(8 + i * 4))
+        trunkPage = pageView?.getUint32(0) ?? 0
       }
       return freePages
     },

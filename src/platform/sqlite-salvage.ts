@@ -52,11 +52,11 @@ function createTableWriter(db: Database, { name, rootPage }: SchemaDefinition) {
     if (cachedInsert) return cachedInsert
     const columnNames = [...columns.slice(0, columnCount).map((column) => column.name), 'rowid']
     const placeholders = columnNames.map(() => '?').join()
-    const insert = db.prepare(
+    const insertStatement = db.prepare(
       `INSERT OR IGNORE INTO ${quoteName(name)} (${columnNames}) VALUES (${placeholders})`,
     )
-    insertByColumnCount.set(columnCount, insert)
-    return insert
+    insertByColumnCount.set(columnCount, insertStatement)
+    return insertStatement
   }
   const tableWriter = {
     rootPage,

@@ -1,6 +1,6 @@
 /** Downloads the reference data and all selected kinds of records in parallel. */
 
-import { type Server, toServer } from '@/api/server'
+import { type SyncServer, toServer } from '@/api/server'
 import { runPostSyncSoftDeletePurge } from '@/database/upkeep/purge'
 import { checkSyncServer } from './another-server/check-server'
 import { resolveFamilyFileMemberShrinkConflicts } from './conflicts/resolve'
@@ -24,7 +24,7 @@ const RESULT_DISPLAY_MS = 2_500
 let closePopupTimer: ReturnType<typeof setTimeout> | undefined
 
 async function downloadRecords(
-  server: Server,
+  server: SyncServer,
   selectedCodes: readonly string[],
   askAboutConflicts: AskAboutConflicts,
 ): Promise<void> {
@@ -34,7 +34,7 @@ async function downloadRecords(
   if (!selectedKinds.length) return
   if (isExclusiveTaskRunning()) for (const kind of syncProgress.records) kind.text = '等待上传结束'
   try {
-    const results = await runExclusive(() =>
+    const downloadResults = await runExclusive(() =>
       Promise.all(
         selectedKinds.map(async (kind, i) => {
           const result = await downloadRecordsOfKind(kind, server, syncProgress.records[i]!)
@@ -49,7 +49,7 @@ async function downloadRecords(
     if (areAllDone && ARCHIVE_AND_HOUSEHOLD_CODES.every((code) => selectedCodes.includes(code)))
       await requeueHeadsWithoutHouseNumber()
     void runPostSyncSoftDeletePurge()
-    void notifySyncedOrphanRevertedSummary(results.reduce((sum, { reverted }) => sum + reverted, 0))
+    void notifySyncedOrphanRevertedSummary(downloadResults.reduce((sum, { reverted }) => sum + reverted, 0))
   } finally {
     closePopupTimer = setTimeout(() => {
       syncProgress.coversPage = false

@@ -1,5 +1,5 @@
 /** Uploads that got no reply, although the server may have received them. */
-import type { Server } from '@/api/server'
+import type { SyncServer } from '@/api/server'
 import { toRecords, toText } from '@/common/values'
 import { platform } from '@/platform'
 import type { RecordKindName } from '@/records/kinds'
@@ -34,7 +34,7 @@ export const matchesAttempt = ({ sent, fields }: UploadAttempt, serverRecord: St
  * has received it. Uploads go to the system server, which can have several addresses.
  */
 export const createDownloadCoverageCheck =
-  ({ posturl, addressKey }: Server, downloadedGrids: ReadonlySet<string>) =>
+  ({ posturl, addressKey }: SyncServer, downloadedGrids: ReadonlySet<string>) =>
   ({ server, divisionId }: UploadAttempt): boolean => {
     if (server === undefined) return true
     const isSameServer = server === posturl || (addressKey === 'sysWebUrl' && isSourceOfRecords(server))

@@ -50,7 +50,7 @@ const toPromise = <T>(request: IDBRequest<T>) =>
     request.onerror = () => reject(request.error)
   })
 
-let connection: Promise<IDBDatabase> | undefined
+let whenConnected: Promise<IDBDatabase> | undefined
 /**
  * Set when a connection has ended. If the storage is empty after that, its data was cleared. Before that, an empty
  * storage belongs to a new device.
@@ -78,7 +78,7 @@ function endConnection(database: IDBDatabase): void {
   if (!database.onclose) return
   database.onclose = null
   database.close()
-  connection = undefined
+  whenConnected = undefined
   connectionEndedAt = Date.now()
 }
 
@@ -96,13 +96,13 @@ async function reopenDatabase(connectionEndTime: number): Promise<IDBDatabase> {
 }
 
 function connect(): Promise<IDBDatabase> {
-  connection ??= (connectionEndedAt === undefined ? openDatabase() : reopenDatabase(connectionEndedAt)).catch(
-    (error) => {
-      connection = undefined
-      throw error
-    },
-  )
-  return connection
+  whenConnected ??= (
+    connectionEndedAt === undefined ? openDatabase() : reopenDatabase(connectionEndedAt)
+  ).catch((error) => {
+    whenConnected = undefined
+    throw error
+  })
+  return whenConnected
 }
 
 async function loadValues(): Promise<Map<string, StoredValue>> {

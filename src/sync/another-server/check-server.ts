@@ -2,7 +2,7 @@
  * Asks whether a new server has the same residents as this device. If it has others, such as after a training with
  * made-up residents, the stored records are deleted first, so that they don't reach the new server.
  */
-import { explainFailure, explainRefusal, type Server } from '@/api/server'
+import { explainFailure, explainRefusal, type SyncServer } from '@/api/server'
 import { withLoadingMask } from '@/common/loading-mask'
 import { toRecords } from '@/common/values'
 import { businessTables, findBusinessTable } from '@/database/business-tables'
@@ -46,7 +46,7 @@ async function hasRecords(): Promise<boolean> {
  * the doctor whether it has the same residents. The server has to accept the account first, so that a mistyped address
  * changes nothing.
  */
-export async function checkSyncServer(server: Server, form: SyncForm): Promise<string | undefined> {
+export async function checkSyncServer(server: SyncServer, form: SyncForm): Promise<string | undefined> {
   if (isSourceOfRecords(server.posturl)) return undefined
   try {
     if (!(await hasRecords())) return undefined

@@ -1,12 +1,13 @@
 import { beforeEach, expect, it } from 'vitest'
-import type { Server } from '@/api/server'
+import type { SyncServer } from '@/api/server'
 import { getSysWebUrl, setCachedConfig } from '@/config/cache'
 import { installTestPlatform } from '@/platform/testing'
 import { readSyncForm, saveSyncForm } from '../sync-form'
 import { addRecordSource, isSourceOfRecords, saveRecordSources, saveServerAsSource } from './sources'
 
 const FIRST_SERVER = 'http://home.example/his'
-const downloadFrom = (posturl: string) => saveServerAsSource({ posturl, addressKey: 'sysWebUrl' } as Server)
+const downloadFrom = (posturl: string) =>
+  saveServerAsSource({ posturl, addressKey: 'sysWebUrl' } as SyncServer)
 
 beforeEach(() => {
   installTestPlatform()

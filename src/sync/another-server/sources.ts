@@ -1,5 +1,5 @@
 /** The server addresses that this device's records were downloaded from. One server may have several addresses. */
-import { INITIAL_ADDRESS, type Server } from '@/api/server'
+import { INITIAL_ADDRESS, type SyncServer } from '@/api/server'
 import { toText } from '@/common/values'
 import { getPcWebUrl, getSysWebUrl, setCachedConfig } from '@/config/cache'
 import { platform } from '@/platform'
@@ -41,7 +41,7 @@ export const addRecordSource = (address: string): void =>
   saveSourceAddresses([...readSourceAddresses(), normalizeAddress(address)])
 
 /** Saves the server as a source, and uploads to it from now on, unless the doctor has set another upload address. */
-export function saveServerAsSource({ posturl, addressKey }: Server): void {
+export function saveServerAsSource({ posturl, addressKey }: SyncServer): void {
   const sourceAddresses = readSourceAddresses()
   const uploadAddress = toText(platform.storage.get(addressKey))
   const canReplaceUploadAddress = !uploadAddress || sourceAddresses.includes(normalizeAddress(uploadAddress))

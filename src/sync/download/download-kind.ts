@@ -1,5 +1,5 @@
 /** Downloads one kind of records, merges them into its table and removes duplicates. */
-import { explainFailure, type Server } from '@/api/server'
+import { explainFailure, type SyncServer } from '@/api/server'
 import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { hasAnyValue, isRecord, toRecords } from '@/common/values'
@@ -94,7 +94,7 @@ async function convertToRows(
  */
 async function findResolvedUploadRowIds(
   { fromArchives = [] }: DownloadKind,
-  server: Server,
+  server: SyncServer,
   returnedRecords: ReturnType<typeof trackReturnedRecords>,
   attempts: readonly UploadAttempt[],
 ): Promise<number[]> {
@@ -118,7 +118,7 @@ async function findResolvedUploadRowIds(
 
 export async function downloadRecordsOfKind(
   kind: DownloadKind,
-  server: Server,
+  server: SyncServer,
   progress: KindProgress,
 ): Promise<DownloadResult> {
   const { entry, path, covers, subject } = kind
@@ -130,7 +130,7 @@ export async function downloadRecordsOfKind(
   const unansweredAttempts = readUnansweredAttempts(entry.table).filter(
     ({ kind: attemptKind }) => !attemptKind || kind.lists.some((list) => list.kind === attemptKind),
   )
-  const result: DownloadResult = { reverted: 0, conflicts: { shrunk: [], duplicate: [] } }
+  const downloadResult: DownloadResult = { reverted: 0, conflicts: { shrunk: [], duplicate: [] } }
   let unsavedRowCount = 0
   let saveErrorText = ''
   let newPageCount = 0
@@ -148,7 +148,7 @@ export async function downloadRecordsOfKind(
       const mergeResult = await mergeSyncRows(entry, rows, returnedRecords.isDeletedOnServer)
       if (rows.length) saveServerAsSource(server)
       progress.saved += mergeResult.inserted + mergeResult.updated + mergeResult.kept + mergeResult.unchanged
-      result.conflicts.shrunk.push(...mergeResult.memberShrinkConflicts)
+      downloadResult.conflicts.shrunk.push(...mergeResult.memberShrinkConflicts)
       postponedRows.push(...mergeResult.postponed)
     } catch (error) {
       if (pages.length > 1) {
@@ -178,12 +178,12 @@ export async function downloadRecordsOfKind(
         break
       } else repeatedPageCount++
       isRepeated ||= repeatedPageCount > (isIncomplete ? REPEATED_PAGE_LIMIT : 0)
-      const unreadableCount = received - pageRows.length
+      const unreadableRecordCount = received - pageRows.length
       progress.pages = total
       progress.downloaded += received
       if (received) progress.current = Math.max(progress.current, number)
-      if (unreadableCount) {
-        progress.saveFail += unreadableCount
+      if (unreadableRecordCount) {
+        progress.saveFail += unreadableRecordCount
         progress.failMsg ||= '服务器返回了无法读取的记录，已跳过'
       }
       const validRows = pageRows.filter((row) => !returnedRecords.isMixedUp(row))
@@ -209,7 +209,7 @@ export async function downloadRecordsOfKind(
     progress.state = 'failed'
     progress.text = explainFailure(error)
     $toast(`同步${subject}出错了!${progress.text}`)
-    return result
+    return downloadResult
   }
   const coveredCondition = covers && returnedRecords.withoutEarlier(covers)
   const missingCountByGrid = await countMissingRowsByGrid(entry, returnedRecords.ids, coveredCondition)
@@ -226,10 +226,15 @@ export async function downloadRecordsOfKind(
     // Usually nothing is missing. Then no row has to be checked.
     const missingCondition = missingCountByGrid.size ? coveredCondition : 'false'
     const downloadSummary = { ...returnedRecords, handedOver: handedOverGrids }
-    result.reverted = await revertSyncedOrphansToNotUploaded(entry, downloadSummary, missingCondition, covers)
+    downloadResult.reverted = await revertSyncedOrphansToNotUploaded(
+      entry,
+      downloadSummary,
+      missingCondition,
+      covers,
+    )
   }
-  result.conflicts.duplicate = await prepareSyncDedupe(entry, returnedRecords.isDeletedOnServer)
+  downloadResult.conflicts.duplicate = await prepareSyncDedupe(entry, returnedRecords.isDeletedOnServer)
   progress.state = unsavedRowCount ? 'failed' : 'done'
   progress.text = unsavedRowCount ? `有 ${unsavedRowCount} 条没有保存：${saveErrorText}` : '已同步完成'
-  return result
+  return downloadResult
 }

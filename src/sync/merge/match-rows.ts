@@ -58,11 +58,11 @@ async function createRowFinder(
       valuesByColumn[column].push(...getCaseVariants(record[column]))
     }
   }
-  const condition = Object.keys(valuesByColumn)
+  const lookupCondition = Object.keys(valuesByColumn)
     .map((column) => `${column} ${IN_LIST_SQL}`)
     .join(' OR ')
   const candidateRows = changedRecords.length
-    ? await readLocalRows(tx, entry, changedRecords, condition, Object.values(valuesByColumn))
+    ? await readLocalRows(tx, entry, changedRecords, lookupCondition, Object.values(valuesByColumn))
     : []
   const rowsByKey = new Map<string, LocalRowWithStatus[]>()
   for (const row of candidateRows) {
@@ -197,11 +197,11 @@ async function linkUnansweredUploads(
     if (isBlank(record.itemId)) continue
     const recordKey = getKeyWithoutServerId(entry, record)
     const serverRecord = parseRecord(record.data) ?? {}
-    const match = attemptsWithKeys.find(
+    const matchingAttempt = attemptsWithKeys.find(
       ({ attempt, key }) =>
         key === recordKey && !serverIdByRowId.has(attempt.id) && matchesAttempt(attempt, serverRecord),
     )
-    if (match) serverIdByRowId.set(match.attempt.id, record.itemId)
+    if (matchingAttempt) serverIdByRowId.set(matchingAttempt.attempt.id, record.itemId)
   }
   return saveServerIds(tx, table, serverIdByRowId)
 }

@@ -73,11 +73,11 @@ function getResidentCorrections(
   decision: MergeDecision,
   localRow?: LocalRow,
 ): ResidentCorrection[] {
-  const row = 'row' in decision ? decision.row : undefined
-  if (!row || !localRow || !(headKey in row)) return []
-  const isRenamed = table === 'profile' && toText(row.residentName) !== toText(localRow.residentName)
-  return isRenamed || normalizeIdNumber(row[headKey]) !== normalizeIdNumber(localRow[headKey])
-    ? [{ local: localRow, row }]
+  const correctedRow = 'row' in decision ? decision.row : undefined
+  if (!correctedRow || !localRow || !(headKey in correctedRow)) return []
+  const isRenamed = table === 'profile' && toText(correctedRow.residentName) !== toText(localRow.residentName)
+  return isRenamed || normalizeIdNumber(correctedRow[headKey]) !== normalizeIdNumber(localRow[headKey])
+    ? [{ local: localRow, row: correctedRow }]
     : []
 }
 

@@ -1,4 +1,4 @@
-import { explainFailure, explainRefusal, type Server } from '@/api/server'
+import { explainFailure, explainRefusal, type SyncServer } from '@/api/server'
 import { $toast } from '@/common/toast'
 import { isRecord } from '@/common/values'
 import { waitForSqliteReady } from '@/database/ready'
@@ -15,7 +15,7 @@ function omitNullEntries(value: unknown): unknown {
 
 async function fetchAndSaveReference(
   { path, timeout, keep, toasts }: ReferenceRequest,
-  server: Server,
+  server: SyncServer,
   step: SyncStep,
 ) {
   const endStep = (state: SyncStep['state'], text: string, toast?: string) => {
@@ -43,7 +43,7 @@ async function fetchAndSaveReference(
 }
 
 /** Fetches all reference data, one request after the other. If one fails, it continues with the next. */
-export async function fetchAllReferenceData(server: Server, steps: readonly SyncStep[]): Promise<void> {
+export async function fetchAllReferenceData(server: SyncServer, steps: readonly SyncStep[]): Promise<void> {
   for (const [i, request] of referenceRequests.entries())
     await fetchAndSaveReference(request, server, steps[i]!)
   await saveReceivedRegions()

@@ -1,6 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { expect, it } from 'vitest'
-import type { Server } from '@/api/server'
+import type { SyncServer } from '@/api/server'
 import { getSetOptions, getSignBookData } from '@/config/cache'
 import { installTestPlatform } from '@/platform/testing'
 import { saveParameters } from './parameters'
@@ -17,7 +17,7 @@ it.each([
     return { status: 200, data: PICTURE }
   })
   setActivePinia(createPinia())
-  const server = { posturl: 'http://platform.example/korvel-sys' } as Server
+  const server = { posturl: 'http://platform.example/korvel-sys' } as SyncServer
   await saveParameters([{ paramKey: 'electronic_chop_img', paramValue: sent }], server)
   expect(getSignBookData().stampImgUrl).toBe(expected)
 })
@@ -26,6 +26,6 @@ it('accepts settings that come as a list of keys and values', async () => {
   installTestPlatform()
   setActivePinia(createPinia())
   const paramValue = JSON.stringify([{ key: 'isAutoAddVisit', value: true }])
-  await saveParameters([{ paramKey: 'appSetting', paramValue }], {} as Server)
+  await saveParameters([{ paramKey: 'appSetting', paramValue }], {} as SyncServer)
   expect(getSetOptions()).toMatchObject({ isAutoAddVisit: true })
 })

@@ -1,5 +1,5 @@
 /** Saves the server's parameters: the hospital's stamp for contracts, and settings for all devices. */
-import type { Server } from '@/api/server'
+import type { SyncServer } from '@/api/server'
 import { errorText } from '@/common/errors'
 import { safeParse } from '@/common/text'
 import { isRecord, toRecords } from '@/common/values'
@@ -15,7 +15,7 @@ interface ServerParameter {
 /** Downloads the stamp, because contracts are also signed offline. Returns its address if that fails. */
 async function fetchStampImage(
   stampAddress: string | undefined,
-  { posturl }: Server,
+  { posturl }: SyncServer,
 ): Promise<string | undefined> {
   if (!stampAddress || stampAddress.startsWith('data:')) return stampAddress
   const url = URL.parse(stampAddress, posturl)?.href ?? stampAddress
@@ -25,7 +25,7 @@ async function fetchStampImage(
   })
 }
 
-export async function saveParameters(list: unknown, server: Server): Promise<boolean> {
+export async function saveParameters(list: unknown, server: SyncServer): Promise<boolean> {
   const parameters = toRecords<ServerParameter>(list)
   if (!parameters.length) return false
   const parameterValues = Object.fromEntries(

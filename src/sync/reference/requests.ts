@@ -1,6 +1,6 @@
 /** Requests for the server's reference data, in the order in which they are sent. */
 
-import type { Server, ServerReply } from '@/api/server'
+import type { ServerReply, SyncServer } from '@/api/server'
 import { isRecord, toRecords } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
 import type { Dictionary, DictionaryItem, DoctorTeam, ServiceItem, ServicePackage } from '@/config/types'
@@ -14,7 +14,7 @@ export interface ReferenceRequest {
   path: string
   timeout?: number
   /** Saves the data. Returns false if there was none, and keeps the earlier data. */
-  keep(data: unknown, server: Server): boolean | Promise<boolean>
+  keep(data: unknown, server: SyncServer): boolean | Promise<boolean>
   /** Toasts that show the result, in addition to the list of steps. */
   toasts: {
     done?: string
@@ -27,7 +27,7 @@ export interface ReferenceRequest {
 const SHORT_TIMEOUT_MS = 15_000
 
 /** Keeps the earlier users if the list is empty, because nobody could log in offline without them. */
-function saveUsers(list: unknown, { addressKey, posturl }: Server): boolean {
+function saveUsers(list: unknown, { addressKey, posturl }: SyncServer): boolean {
   const users = toRecords(list)
   if (!users.length) return false
   platform.storage.set('userInfoList', JSON.stringify(users))

@@ -1,7 +1,7 @@
 /** Creates new visits: blank, or with the values of an earlier one. */
 import { today } from '@/common/dates'
 import { toText } from '@/common/values'
-import type { SetOptions, SignBookData, UserInfo } from '@/config/types'
+import type { ContractStamp, SetOptions, UserInfo } from '@/config/types'
 import { type CarriedOverValues, carryOver, findMissingDateKeys } from '@/forms/carry-over'
 import { getSettingByPath } from '@/forms/conditions'
 import { type FormRecord, findField } from '@/forms/types'
@@ -14,7 +14,7 @@ import type { VisitKind } from '../kind'
 
 export interface VisitContext {
   settings: SetOptions
-  signBookData: SignBookData
+  signBookData: ContractStamp
   userInfo: UserInfo
 }
 
