@@ -1,4 +1,4 @@
-import { contentChange, DOUBLE_TAP_MS } from '@/widgets/content-change'
+import { DOUBLE_TAP_MS, lastContentChange } from '@/widgets/content-change'
 
 const SAME_PLACE_RADIUS_PX = 24
 
@@ -20,14 +20,14 @@ export function ignoreTapsForFormerContent(): void {
 
   /** Returns the time until which a tap at the same place counts as meant for the former content. */
   function getGracePeriodEnd(layer: Element | null): number {
-    const gracePeriodEnd = contentChange.drawnAt + contentChange.gracePeriodMs
-    const hasPopupClosed = isPage(layer) && !isPage(lastTap.layer) && contentChange.drawnAt > lastTap.time
+    const gracePeriodEnd = lastContentChange.drawnAt + lastContentChange.gracePeriodMs
+    const hasPopupClosed = isPage(layer) && !isPage(lastTap.layer) && lastContentChange.drawnAt > lastTap.time
     return hasPopupClosed ? gracePeriodEnd : Math.max(gracePeriodEnd, lastTap.time + DOUBLE_TAP_MS)
   }
 
   function isMeantForFormerContent(event: MouseEvent, layer: Element | null): boolean {
     const { clientX: x, clientY: y, timeStamp: time, detail: tapCount } = event
-    if (time < contentChange.drawnAt && !isInHeader(event)) return true
+    if (time < lastContentChange.drawnAt && !isInHeader(event)) return true
     if (layer === lastTap.layer) return false
     const isSamePlace = Math.hypot(x - lastTap.x, y - lastTap.y) < SAME_PLACE_RADIUS_PX
     return isSamePlace && (time < getGracePeriodEnd(layer) || (tapCount > 2 && layer !== firstTapLayer))

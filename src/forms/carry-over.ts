@@ -156,7 +156,7 @@ export const describeFieldOrigin = (form: Form, field: Field): string =>
   [...new Set(keysOf(field).map((key) => describeValueOrigin(form, key)))].filter(Boolean).join('；')
 
 /** Returns whether the text is the day of an earlier record from which a value of the field was copied. */
-export const isEarlierDay = ({ origins }: Form, field: Field, text: string): boolean =>
+export const isDayOfEarlierRecord = ({ origins }: Form, field: Field, text: string): boolean =>
   keysOf(field).some((key) => origins[key]?.day && origins[key].text === text)
 
 /** Fills in values that are derived from others. If those were carried over, the derived values get the same origin. */

@@ -70,18 +70,18 @@ export const getFieldConditions = (field: Field): FormCondition[] =>
  * answer has changed since `baseline`.
  */
 export function omitInapplicableValues(form: Form, baseline: FormRecord, record = form.record): FormRecord {
-  const result = { ...record }
+  const applicableValues = { ...record }
   for (const field of form.definition.cards.flatMap(({ fields }) => fields)) {
     const unmetConditionKeys = getFieldConditions(field)
-      .filter((condition) => !form.holds(condition, result))
+      .filter((condition) => !form.holds(condition, applicableValues))
       .flatMap(getConditionKeys)
     const keys = keysOf(field)
     const hasChanged = [...unmetConditionKeys, ...keys].some(
-      (key) => !isSameValue(baseline[key], result[key]),
+      (key) => !isSameValue(baseline[key], applicableValues[key]),
     )
     // `unmetConditionKeys` is empty if only a setting hides the field. Then the value stays.
     if (!unmetConditionKeys.length || !hasChanged) continue
-    for (const key of keys) if (!isBlank(result[key])) result[key] = ''
+    for (const key of keys) if (!isBlank(applicableValues[key])) applicableValues[key] = ''
   }
-  return result
+  return applicableValues
 }

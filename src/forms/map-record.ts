@@ -6,7 +6,7 @@ export type ValueConverter = (value: unknown, source: FormRecord) => unknown
 /** A key that both records have, or the key in the source, the key in the target, and an optional converter. */
 export type KeyMapping = string | readonly [from: string, to: string, convert?: ValueConverter]
 
-export interface MapOptions {
+export interface RecordMappingOptions {
   /** Values for which this returns true aren't copied. */
   isEmpty: (value: unknown) => boolean
 }
@@ -15,14 +15,14 @@ export interface MapOptions {
 export function mapRecord(
   source: FormRecord,
   mappings: readonly KeyMapping[],
-  { isEmpty }: MapOptions,
+  { isEmpty }: RecordMappingOptions,
 ): FormRecord {
-  const result: FormRecord = {}
+  const mappedRecord: FormRecord = {}
   for (const mapping of mappings) {
     const [sourceKey, targetKey, convert] = typeof mapping === 'string' ? [mapping, mapping] : mapping
     if (isEmpty(source[sourceKey])) continue
     const value = convert ? convert(source[sourceKey], source) : source[sourceKey]
-    if (value !== undefined) result[targetKey] = value
+    if (value !== undefined) mappedRecord[targetKey] = value
   }
-  return result
+  return mappedRecord
 }

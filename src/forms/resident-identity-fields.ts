@@ -23,18 +23,19 @@ const createIdentityField = (
       form.state.isChosen = false
     },
   },
-  settle(form, found) {
-    if (typeof found === 'object') {
-      const { residentName, certNumId } = found
+  settle(form, residentOrText) {
+    if (typeof residentOrText === 'object') {
+      const { residentName, certNumId } = residentOrText
       form.fill({ residentName, certNumId })
       form.state.isChosen = true
-    } else if (found) {
-      const enteredText = key === 'certNumId' ? normalizeAndCheckIdNumber(found) : found.trim()
+    } else if (residentOrText) {
+      const enteredText =
+        key === 'certNumId' ? normalizeAndCheckIdNumber(residentOrText) : residentOrText.trim()
       if (enteredText !== form.record[key]) form.fill({ [key]: enteredText })
       // The ID number beside the name identifies the resident, and is handled by its own field.
       if (key === 'residentName' && form.record.certNumId) return
     }
-    form.state.named = { found }
+    form.state.named = { found: residentOrText }
   },
 })
 

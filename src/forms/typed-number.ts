@@ -26,8 +26,8 @@ const NUMBERS_ONLY_WARNING = '这里只能填数字'
  * Converts the decimal separators of other keyboards to points. Removes repeated points, spaces before a point, and
  * spaces and slashes at the beginning.
  */
-const normalizeSeparators = (typed: string) =>
-  typed
+const normalizeSeparators = (typedText: string) =>
+  typedText
     .normalize('NFKC')
     .replace(/[,、。]/g, '.')
     .replace(/^[\s/]+|\s+(?=\.)/g, '')
@@ -46,8 +46,8 @@ function limitDecimals(text: string, decimals: number, maximum: number): ParsedN
  * Removes spaces, dashes and invisible characters, as in "139 1111-2222". Also removes the country code and the full
  * stop that may have been copied with a phone number.
  */
-export const removeDigitGrouping = (typed: string): string =>
-  typed
+export const removeDigitGrouping = (typedText: string): string =>
+  typedText
     .normalize('NFKC')
     .replace(/[\s\p{Dash}\p{Cf}]/gu, '')
     .replace(/[。.]$/, '')
@@ -60,24 +60,30 @@ export function parseTypedNumber(
   limits: NumberLimits = {},
 ): ParsedNumber {
   const { whole, leastDigits = 1, grouped, parted, decimals, maximum = Number.POSITIVE_INFINITY } = limits
-  const text = normalizeSeparators(grouped ? removeDigitGrouping(typedText) : typedText)
-  const [, number = '', nextNumber] = text.match(/^(\d+)\W+(\d+)$/) ?? []
+  const normalizedText = normalizeSeparators(grouped ? removeDigitGrouping(typedText) : typedText)
+  const [, number = '', nextNumber] = normalizedText.match(/^(\d+)\W+(\d+)$/) ?? []
   const isMistypedSeparator = number.length < leastDigits && /\W$/.test(formerText)
   if (nextNumber && isMistypedSeparator) return parseTypedNumber(number + nextNumber, formerText, limits)
-  const [, numerator, denominator] = (parted && text.match(/^(\d+)\/([2-9]?)$/)) || []
+  const [, numerator, denominator] = (parted && normalizedText.match(/^(\d+)\/([2-9]?)$/)) || []
   if (numerator)
-    return { text: denominator ? String(Number((Number(numerator) / Number(denominator)).toFixed(3))) : text }
+    return {
+      text: denominator
+        ? String(Number((Number(numerator) / Number(denominator)).toFixed(3)))
+        : normalizedText,
+    }
   // Keeps a separator behind the number until the input loses focus. Otherwise the next digit would be appended to the
   // number.
-  const [, finishedNumber, nextSign] = text.match(whole ? /^(\d+)(\W+)$/ : /^(\d+\.?\d*)([^\w.]+)$/) ?? []
+  const [, finishedNumber, nextSign] =
+    normalizedText.match(whole ? /^(\d+)(\W+)$/ : /^(\d+\.?\d*)([^\w.]+)$/) ?? []
   if (finishedNumber)
     return {
       text: parseTypedNumber(finishedNumber, '', limits).text + nextSign,
       warning: NUMBERS_ONLY_WARNING,
     }
-  if (decimals !== undefined && !/\d[^\w.]/.test(text)) return limitDecimals(text, decimals, maximum)
-  if ((whole ? /^\d*$/ : /^\d*\.?\d*$/).test(text)) return { text }
-  const numbers = text.match(whole ? /\d+/g : /\d+(\.\d*)?/g) ?? []
+  if (decimals !== undefined && !/\d[^\w.]/.test(normalizedText))
+    return limitDecimals(normalizedText, decimals, maximum)
+  if ((whole ? /^\d*$/ : /^\d*\.?\d*$/).test(normalizedText)) return { text: normalizedText }
+  const numbers = normalizedText.match(whole ? /\d+/g : /\d+(\.\d*)?/g) ?? []
   if (numbers.length < 2) return { text: numbers[0] ?? '', warning: NUMBERS_ONLY_WARNING }
   // A text with several numbers, which was copied or stored before, can only be deleted character by character.
   return {

@@ -31,11 +31,11 @@ export type FormCondition<K extends string = string> =
   | { any: readonly FormCondition<K>[] }
 
 /**
- * Runs when the doctor enters a value, but not when a record is loaded. `before` has the field's former values by key.
- * It is undefined if nothing was typed, or a device measured the value. Inside `withUndo`, it is the whole former
+ * Runs when the doctor enters a value, but not when a record is loaded. `formerValues` has the field's former values by
+ * key. It is undefined if nothing was typed, or a device measured the value. Inside `withUndo`, it is the whole former
  * record.
  */
-export type FieldHandler = (form: Form, value: unknown, before?: FormRecord) => void
+export type FieldHandler = (form: Form, value: unknown, formerValues?: FormRecord) => void
 
 /**
  * The data to undo a field handler: `record` and `origins` from before it ran, and the values that it has `written`.
@@ -376,12 +376,12 @@ export function keysOf(field: Field): string[] {
 
 type FieldWithCard = { card: Card; field: Field }
 
-const fieldsByDefinition = new WeakMap<FormDefinition, Map<string, FieldWithCard>>()
+const fieldMapsByDefinition = new WeakMap<FormDefinition, Map<string, FieldWithCard>>()
 
 /** Finds the card and the field of a key. Runs for each value of a record, so the result is cached. */
 export function findField(definition: FormDefinition, key: string): FieldWithCard | undefined {
   const fieldsByKey =
-    fieldsByDefinition.get(definition) ??
+    fieldMapsByDefinition.get(definition) ??
     new Map(
       definition.cards
         .flatMap((card) =>
@@ -392,6 +392,6 @@ export function findField(definition: FormDefinition, key: string): FieldWithCar
         // If several fields have the same key, the first one counts.
         .reverse(),
     )
-  fieldsByDefinition.set(definition, fieldsByKey)
+  fieldMapsByDefinition.set(definition, fieldsByKey)
   return fieldsByKey.get(key)
 }

@@ -39,18 +39,20 @@ const isDerivedValueOutdated = (
 export function withUndo(
   targetKeys: readonly string[],
   sourceKeys: readonly string[],
-  overwrite: FieldHandler,
+  overwriteTargets: FieldHandler,
 ): FieldHandler {
-  const handler: FieldHandler = (form, value, before) => {
-    if (!before) return overwrite(form, value)
+  const handler: FieldHandler = (form, value, formerValues) => {
+    if (!formerValues) return overwriteTargets(form, value)
     const { record, origins, undoEntries } = form
     const undoEntry = undoEntries.get(handler)
     const canUndo = undoEntry && targetKeys.every((key) => isSameValue(record[key], undoEntry.written[key]))
-    const formerState = canUndo ? undoEntry : { record: { ...record, ...before }, origins: { ...origins } }
+    const formerState = canUndo
+      ? undoEntry
+      : { record: { ...record, ...formerValues }, origins: { ...origins } }
     if (canUndo) form.fill(pickValues(formerState.record, targetKeys), formerState.origins)
     const hasSourceChanged = sourceKeys.some((key) => !isSameValue(record[key], formerState.record[key]))
     if (hasSourceChanged || isDerivedValueOutdated(form, targetKeys, sourceKeys))
-      overwrite(form, value, formerState.record)
+      overwriteTargets(form, value, formerState.record)
     undoEntries.set(handler, { ...formerState, from: sourceKeys, written: pickValues(record, targetKeys) })
   }
   return handler
@@ -64,6 +66,6 @@ export const clearFieldsWhile = (condition: FormCondition, ...keys: readonly str
 
 export const combineHandlers =
   (handlers: readonly FieldHandler[]): FieldHandler =>
-  (form, value, before) => {
-    for (const handler of handlers) handler(form, value, before)
+  (form, value, formerValues) => {
+    for (const handler of handlers) handler(form, value, formerValues)
   }

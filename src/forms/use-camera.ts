@@ -18,10 +18,10 @@ export function useCamera() {
   return async (
     { state }: Form,
     onPicture: (picture: string) => void,
-    ...options: Parameters<typeof getCamera>
+    ...cameraOptions: Parameters<typeof getCamera>
   ): Promise<void> => {
     const { residentSince } = state
-    const picture = await getCamera(...options)
+    const picture = await getCamera(...cameraOptions)
     if (!picture) return
     const isBusy = () => state.saving === true || state.locked === true || state.undecided === true
     const handOverPicture = () => {

@@ -151,10 +151,10 @@ export function useOpenRecord<Opened extends OpenedRecord>(
 
   /** Call this when a record was loaded or saved. Later changes count as the doctor's. */
   function setBaseline(
-    next: Omit<RecordEdit, 'now'>,
+    nextBaseline: Omit<RecordEdit, 'now'>,
     { isCopied, isFound }: Partial<OpenedRecord> = {},
   ): void {
-    baseline.value = { ...next, origins: { ...form.origins } }
+    baseline.value = { ...nextBaseline, origins: { ...form.origins } }
     // Saved values are no typos, so correcting them later restores nothing.
     form.undoEntries.clear()
     form.state.editing = isStored.value
@@ -232,8 +232,8 @@ export function useOpenRecord<Opened extends OpenedRecord>(
 
   /** Opens the stored version of an interrupted record, and adds the doctor's unsaved changes. */
   async function restoreInterruptedRecord({ opened, changes }: InterruptedForm): Promise<Opened> {
-    const { id, record: shown } = opened
-    const unsavedRecord = { ...shown, ...changes.record }
+    const { id, record: shownRecord } = opened
+    const unsavedRecord = { ...shownRecord, ...changes.record }
     const addUnsavedChanges = (openedRecord: Opened, record: FormRecord) => ({
       ...openedRecord,
       begins: opened.begins,
@@ -244,7 +244,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
       if (storedRecord?.id !== undefined)
         return addUnsavedChanges(
           storedRecord,
-          mergeEdit({ read: shown, shown, now: unsavedRecord }, storedRecord.record),
+          mergeEdit({ read: shownRecord, shown: shownRecord, now: unsavedRecord }, storedRecord.record),
         )
     } catch (error) {
       if (!(error instanceof RecordDeletedError)) throw error
@@ -253,7 +253,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     // Adds missing keys, because an update of the application may have added fields.
     const blankRecord = { ...form.record }
     return addUnsavedChanges(
-      { ...(opened as Opened), id: undefined, record: { ...blankRecord, ...shown } },
+      { ...(opened as Opened), id: undefined, record: { ...blankRecord, ...shownRecord } },
       { ...blankRecord, ...unsavedRecord },
     )
   }

@@ -127,20 +127,23 @@ export function useResidentChange(
   const getRecordContent = () => pickValues((key) => !identityKeys.includes(key))
 
   /** The values about the resident to whom the record belongs, as last confirmed. */
-  let confirmedResident: FormRecord = {}
+  let confirmedResidentValues: FormRecord = {}
   /**
    * The values about all residents who were entered on this page. They are restored if the doctor returns to one of
    * them.
    */
-  const residentsByIdNumber = new Map<string, FormRecord>()
+  const residentValuesByIdNumber = new Map<string, FormRecord>()
   /** The values that aren't about the resident, as opened or last saved. */
   let baselineContent: FormRecord = {}
   let valueSource: ValueSource = 'typed'
   let baselineDay = today()
 
   function rememberResident(): void {
-    confirmedResident = getResidentValues()
-    residentsByIdNumber.set(normalizeIdNumber(confirmedResident.certNumId), confirmedResident)
+    confirmedResidentValues = getResidentValues()
+    residentValuesByIdNumber.set(
+      normalizeIdNumber(confirmedResidentValues.certNumId),
+      confirmedResidentValues,
+    )
   }
 
   /** Called when a record was opened or saved. */
@@ -237,7 +240,7 @@ export function useResidentChange(
 
   /** Restores values about the resident that were cleared while the doctor changed the name or ID number. */
   function restoreResidentValues(): void {
-    const formerValues = residentsByIdNumber.get(normalizeIdNumber(form.record.certNumId)) ?? {}
+    const formerValues = residentValuesByIdNumber.get(normalizeIdNumber(form.record.certNumId)) ?? {}
     const lostKeys = residentKeys.filter((key) => !isBlank(formerValues[key]) && isBlank(form.record[key]))
     form.fill(Object.fromEntries(lostKeys.map((key) => [key, formerValues[key]])))
   }
@@ -245,7 +248,7 @@ export function useResidentChange(
   /** Returns false if the doctor has cancelled, or another record was opened. */
   async function checkResident(): Promise<boolean> {
     const [formerResident, enteredResident] = [
-      getResidentIdentity(confirmedResident),
+      getResidentIdentity(confirmedResidentValues),
       getResidentIdentity(form.record),
     ]
     if (needsNumber && !enteredResident.certNumId) return true
@@ -264,7 +267,7 @@ export function useResidentChange(
         ? await askAboutResidentChange(name, formerResident, newResident, valueSource)
         : 'new'
       if (answer === 'cancel') {
-        form.fill(confirmedResident)
+        form.fill(confirmedResidentValues)
         form.state.isChosen = true
       }
       if (answer === 'new') {
@@ -290,19 +293,19 @@ export function useResidentChange(
     return true
   }
 
-  let pendingCheck: Promise<boolean> | undefined
+  let pendingResidentCheck: Promise<boolean> | undefined
 
   /**
    * Returns whether the record belongs to the entered resident and can be saved. Asks the doctor only one question at a
    * time.
    */
   async function confirmResident(): Promise<boolean> {
-    if (pendingCheck) return (await pendingCheck) && confirmResident()
-    pendingCheck = checkResident().finally(() => {
-      pendingCheck = undefined
+    if (pendingResidentCheck) return (await pendingResidentCheck) && confirmResident()
+    pendingResidentCheck = checkResident().finally(() => {
+      pendingResidentCheck = undefined
       form.state.undecided = false
     })
-    return pendingCheck
+    return pendingResidentCheck
   }
 
   // Resident fields set `named` when the doctor has finished entering a resident.

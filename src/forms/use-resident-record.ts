@@ -5,7 +5,8 @@
  * - Returning from another page: `reloadStoredRecord` reads the stored record again → `onShownAgain`.
  * - Changing the resident: `confirmResident` checks whose record it is → the values stay, or `openFor` → `showRecord`.
  * - Changing other values: their field handlers run, and `autosave` stores the unsaved form every 20 seconds.
- * - Saving: `saveFormData` → `settleInputs` → `validate` → `confirm` → `save` → `setBaseline` → `onSaved`.
+ * - Saving: `saveFormData` → `settleInputs` → `validateAndShowErrors` → `confirm` → `save` → `setBaseline` →
+ *   `onSaved`.
  * - Leaving: `confirmLeaving` asks about unsaved changes → `saveFormData` or `dropChanges` → `unload`.
  */
 import { ref } from 'vue'
@@ -87,13 +88,13 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   const selectedTab = ref(tabs[0] ?? '')
   const recordPage = useRecordPage({
     record: getRecordToSave,
-    resident: () => openRecord.resident(),
+    resident: () => openRecordState.resident(),
     save: () => queueSave(),
     state: form.state,
     otherTabsGuard,
     unload,
   })
-  const openRecord = useOpenRecord(
+  const openRecordState = useOpenRecord(
     openingOptions,
     recordPage.captureSnapshot,
     () => autosave.store(),
@@ -105,7 +106,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
    * nothing was changed there.
    */
   function getRecordToSave(): FormRecord {
-    const { id, shown = {} } = openRecord.baseline.value ?? {}
+    const { id, shown = {} } = openRecordState.baseline.value ?? {}
     return omitInapplicableValues(form, id === undefined ? {} : shown, getCurrentValues().record)
   }
 
@@ -116,22 +117,22 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     popups: UnsavedForm['popups'] = readChangedPopupContents(),
   ): UnsavedForm | undefined {
     const hasChanges = recordPage.hasUnsavedChanges() || Object.keys(popups).length > 0
-    const record = hasChanges ? openRecord.captureUnsavedRecord(getCurrentValues()) : undefined
-    return record && { ...record, tab: selectedTab.value, popups }
+    const unsavedRecord = hasChanges ? openRecordState.captureUnsavedRecord(getCurrentValues()) : undefined
+    return unsavedRecord && { ...unsavedRecord, tab: selectedTab.value, popups }
   }
   const autosave = startAutosave(captureUnsavedForm, () => form.state.locked === true)
   const page = usePage({ unload: autosave.stop })
 
-  function onRestored(interrupted: InterruptedForm): void {
-    selectedTab.value = interrupted.tab
-    reopenPopups(page, interrupted.popups)
+  function onRestored(interruptedForm: InterruptedForm): void {
+    selectedTab.value = interruptedForm.tab
+    reopenPopups(page, interruptedForm.popups)
     // Passes the popups' content, because it can't be read before they are open.
-    autosave.store(captureUnsavedForm(interrupted.popups))
-    deleteInterruptedForm(interrupted)
+    autosave.store(captureUnsavedForm(interruptedForm.popups))
+    deleteInterruptedForm(interruptedForm)
   }
 
   /** Returns whether the form is valid. If not, shows the errors, and the tab with the first of them. */
-  function validate(keys?: readonly string[]): boolean {
+  function validateAndShowErrors(keys?: readonly string[]): boolean {
     const failures = rules ? validateForm(form, rules(form), keys) : []
     if (!failures[0]) return true
     const failedTab = findField(form.definition, failures[0].key)?.card.tab
@@ -153,11 +154,11 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   const settleInputs = async (): Promise<boolean> =>
     (await recordPage.settlePendingInputs()) &&
     (!prepareSave || (await prepareSave())) &&
-    openRecord.confirmResident()
+    openRecordState.confirmResident()
 
   async function validateAndSave({ keys, successMessage }: InterimSaveOptions): Promise<boolean> {
-    if (!openRecord.baseline.value || !(await settleInputs())) return false
-    if (!validate(keys) || (confirm && !(await confirm()))) return false
+    if (!openRecordState.baseline.value || !(await settleInputs())) return false
+    if (!validateAndShowErrors(keys) || (confirm && !(await confirm()))) return false
     const recordToSave = getRecordToSave()
     let message: string
     try {
@@ -166,13 +167,13 @@ export function useResidentRecord<Opened extends OpenedRecord>({
         record,
         read,
         told: saveMessage,
-      } = await save({ ...openRecord.baseline.value!, now: recordToSave })
+      } = await save({ ...openRecordState.baseline.value!, now: recordToSave })
       message = successMessage ?? saveMessage ?? '保存成功'
       // Values that were typed during the save are still unsaved.
       const changesDuringSave = getChanges(recordToSave, getRecordToSave())
       const latestEntries = Object.entries({ ...record, ...changesDuringSave })
       form.fill(Object.fromEntries(latestEntries.filter(([key, value]) => form.record[key] !== value)))
-      openRecord.setBaseline({ id, read, shown: { ...recordToSave, ...record } })
+      openRecordState.setBaseline({ id, read, shown: { ...recordToSave, ...record } })
       if (Object.keys(changesDuringSave).length) autosave.store()
       else {
         recordPage.captureSnapshot()
@@ -196,9 +197,9 @@ export function useResidentRecord<Opened extends OpenedRecord>({
 
   /** Runs saves one after another. Otherwise two quick saves of a new record would create it twice. */
   function queueSave(options: InterimSaveOptions = {}): Promise<boolean> {
-    const result = lastSave.then(() => validateAndSave(options))
-    lastSave = result.catch(() => false)
-    return result
+    const savePromise = lastSave.then(() => validateAndSave(options))
+    lastSave = savePromise.catch(() => false)
+    return savePromise
   }
 
   /** True once a new record was opened automatically after a save. */
@@ -208,12 +209,12 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   async function saveAndOpenNext(createNext: () => Opened): Promise<boolean> {
     // Ignores the second tap of a double tap, which would save the new record.
     if (
-      (hasOpenedNextRecord && !openRecord.isStored.value && !recordPage.hasUnsavedChanges()) ||
+      (hasOpenedNextRecord && !openRecordState.isStored.value && !recordPage.hasUnsavedChanges()) ||
       !(await recordPage.saveFormData())
     )
       return false
     hasOpenedNextRecord = true
-    await openRecord.showRecord(createNext())
+    await openRecordState.showRecord(createNext())
     selectedTab.value = tabs[0] ?? ''
     scrollContainer.value?.scrollTo(0, 0)
     return true
@@ -221,13 +222,13 @@ export function useResidentRecord<Opened extends OpenedRecord>({
 
   return {
     ...recordPage,
-    ...openRecord,
+    ...openRecordState,
     settleInputs,
     getRecordToSave,
     root: scrollContainer,
     tab: selectedTab,
     saveAndOpenNext,
-    validate,
+    validate: validateAndShowErrors,
     /** Saves the record because another step needs it. Returns false if the save or one of its further steps fails. */
     saveInterim: (options?: InterimSaveOptions) => withLoadingMask('正在保存…', () => queueSave(options)),
   }

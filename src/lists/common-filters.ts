@@ -7,17 +7,17 @@ import type { DayRange, FilterOption } from './types'
 /** Value of a choice filter that isn't set. */
 export const NO_FILTER = '0'
 
-export const createFilterOptions = (name: string, ...otherOptions: FilterOption[]): FilterOption[] => [
-  { value: NO_FILTER, text: name },
+export const createFilterOptions = (filterName: string, ...otherOptions: FilterOption[]): FilterOption[] => [
+  { value: NO_FILTER, text: filterName },
   ...otherOptions,
 ]
 
 /** Options to list records that meet a condition ("1"), or those that don't ("2"). */
-export const createYesNoOptions = (name: string): FilterOption[] =>
+export const createYesNoOptions = (filterName: string): FilterOption[] =>
   createFilterOptions(
-    name,
-    { value: '1', text: '是', chosen: `${name}：是` },
-    { value: '2', text: '否', chosen: `${name}：否` },
+    filterName,
+    { value: '1', text: '是', chosen: `${filterName}：是` },
+    { value: '2', text: '否', chosen: `${filterName}：否` },
   )
 
 const UPLOAD_STATUSES = ['已上传', '未上传', '上传失败']

@@ -92,9 +92,9 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
     if (await runQuery(() => loadPage(pageCurrent.value))) showTop?.()
   }
 
-  async function changePage(current: number): Promise<void> {
-    if (current === pageCurrent.value) return
-    pageCurrent.value = current
+  async function changePage(pageNumber: number): Promise<void> {
+    if (pageNumber === pageCurrent.value) return
+    pageCurrent.value = pageNumber
     await getDataList()
   }
 

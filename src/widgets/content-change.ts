@@ -8,7 +8,7 @@ export const DOUBLE_TAP_MS = 450
 /** Shorter than it takes to notice uncovered content and tap it. */
 const REACTION_TIME_MS = 250
 
-export const contentChange = {
+export const lastContentChange = {
   /** A time of `performance.now()`, or infinity until the new content is drawn. */
   drawnAt: 0,
   /** How long after `drawnAt` a tap at the same place is still meant for the former content. */
@@ -24,13 +24,13 @@ let changeCount = 0
 export function markContentChanged(gracePeriodMs = REACTION_TIME_MS): void {
   const changeNumber = ++changeCount
   // If several changes are drawn at once, the longest period applies.
-  contentChange.gracePeriodMs =
-    contentChange.drawnAt === Number.POSITIVE_INFINITY
-      ? Math.max(contentChange.gracePeriodMs, gracePeriodMs)
+  lastContentChange.gracePeriodMs =
+    lastContentChange.drawnAt === Number.POSITIVE_INFINITY
+      ? Math.max(lastContentChange.gracePeriodMs, gracePeriodMs)
       : gracePeriodMs
-  contentChange.drawnAt = Number.POSITIVE_INFINITY
+  lastContentChange.drawnAt = Number.POSITIVE_INFINITY
   const onDrawn = () => {
-    if (changeNumber === changeCount) contentChange.drawnAt = performance.now()
+    if (changeNumber === changeCount) lastContentChange.drawnAt = performance.now()
   }
   // Runs right after drawing, before other waiting tasks.
   requestAnimationFrame(() => scheduler.postTask(onDrawn, { priority: 'user-blocking' }))

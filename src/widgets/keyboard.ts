@@ -68,7 +68,7 @@ let inputBeforeAppSwitch: EventTarget | null = null
  * Hides the focus events of switching to another application and back. The doctor hasn't left the input, and continues
  * at the same letter.
  */
-function ignoreAppSwitch(event: FocusEvent): void {
+function stopAppSwitchFocusEvents(event: FocusEvent): void {
   const { type, target } = event
   if (type === 'blur' || type === 'focusout')
     inputBeforeAppSwitch = target === document.activeElement ? target : null
@@ -77,7 +77,7 @@ function ignoreAppSwitch(event: FocusEvent): void {
 
 export function installKeyboardHandling(): void {
   for (const type of ['blur', 'focusout', 'focus', 'focusin'] as const)
-    document.addEventListener(type, ignoreAppSwitch, { capture: true })
+    document.addEventListener(type, stopAppSwitchFocusEvents, { capture: true })
   document.addEventListener('keydown', blockUnintendedKey, { capture: true })
   document.addEventListener('keydown', onKeyDown)
   document.addEventListener('pointerdown', () => {

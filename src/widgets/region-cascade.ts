@@ -32,15 +32,15 @@ export function useRegionCascade(hideLevels: () => number) {
    * Loads the regions of a level. Then selects one if the level is hidden, or if there is only one and
    * `selectsSingleRegion` is set.
    */
-  async function loadLevel(
+  async function loadRegionsOfLevel(
     level: number,
-    parent: RegionOption | undefined,
+    parentRegion: RegionOption | undefined,
     selectsSingleRegion: boolean,
   ): Promise<void> {
     const requestNumber = requestCount
     loading.value = true
     try {
-      const regions = await queryRegionData(level, parent?.code)
+      const regions = await queryRegionData(level, parentRegion?.code)
       if (requestNumber !== requestCount) return
       if (!regions.length) return
       cascaderColumns.value = [...cascaderColumns.value.slice(0, level), regions]
@@ -60,7 +60,7 @@ export function useRegionCascade(hideLevels: () => number) {
   async function selectRegion(level: number, region: RegionOption): Promise<void> {
     selectedItems.value = [...selectedItems.value.slice(0, level), region]
     cascaderColumns.value = cascaderColumns.value.slice(0, level + 1)
-    if (level < LEVEL_COUNT - 1) await loadLevel(level + 1, region, true)
+    if (level < LEVEL_COUNT - 1) await loadRegionsOfLevel(level + 1, region, true)
   }
 
   /** Selects the region that the doctor has tapped, and clears the levels below. */
@@ -79,7 +79,7 @@ export function useRegionCascade(hideLevels: () => number) {
     )
     selectedItems.value = []
     cascaderColumns.value = []
-    if (!selectedCodes.length) return loadLevel(0, undefined, true)
+    if (!selectedCodes.length) return loadRegionsOfLevel(0, undefined, true)
     loading.value = true
     const columns: RegionOption[][] = []
     const storedRegions: RegionOption[] = []
@@ -92,7 +92,8 @@ export function useRegionCascade(hideLevels: () => number) {
     selectedItems.value = storedRegions
     cascaderColumns.value = Array.from(columns, (column) => column ?? [])
     loading.value = false
-    if (selectedCodes.length < LEVEL_COUNT) await loadLevel(selectedCodes.length, storedRegions.at(-1), false)
+    if (selectedCodes.length < LEVEL_COUNT)
+      await loadRegionsOfLevel(selectedCodes.length, storedRegions.at(-1), false)
   }
 
   const selectedRegion = computed((): SelectedRegion => {

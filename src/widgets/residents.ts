@@ -21,7 +21,7 @@ const SUGGESTION_LIMIT = 20
 /**
  * Keeps the newest archive of each ID number, and all archives without one, because they belong to different residents.
  */
-const uniqueByIdNumber = (rows: ArchiveRow[]): ArchiveRow[] =>
+const omitOlderArchives = (rows: ArchiveRow[]): ArchiveRow[] =>
   uniqueBy(rows, (row) => normalizeIdNumber(row.certNumId) || row)
 
 /**
@@ -36,7 +36,7 @@ async function findArchives(condition: string, text: string): Promise<Resident[]
      ) ORDER BY lastTime DESC`,
     [text, SUGGESTION_LIMIT, nameToLikePattern(text)],
   )
-  return uniqueByIdNumber(rows).map((row) => ({ ...row, sex: String(parseRecord(row.data)?.sex ?? '') }))
+  return omitOlderArchives(rows).map((row) => ({ ...row, sex: String(parseRecord(row.data)?.sex ?? '') }))
 }
 
 /** Finds residents whose name or ID number contains the text, the last changed archive first. */

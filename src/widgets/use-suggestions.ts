@@ -16,7 +16,7 @@ export function useSuggestions<T>(
   const isSearching = ref(false)
   let lastSearchText = ''
   let searchCount = 0
-  let timer: ReturnType<typeof setTimeout> | undefined
+  let searchTimer: ReturnType<typeof setTimeout> | undefined
 
   async function updateSuggestions(text: string, searchNumber: number) {
     const candidates = source()
@@ -33,7 +33,7 @@ export function useSuggestions<T>(
   }
 
   function search(text: string, delay = 0) {
-    clearTimeout(timer)
+    clearTimeout(searchTimer)
     isSearching.value = true
     // Clears the suggestions if the new text can have further matches. These would move a suggestion just before the
     // doctor taps it.
@@ -41,12 +41,12 @@ export function useSuggestions<T>(
     lastSearchText = text
     // Incremented before the delay, so that results for an earlier text are ignored meanwhile.
     const searchNumber = ++searchCount
-    if (delay) timer = setTimeout(updateSuggestions, delay, text, searchNumber)
+    if (delay) searchTimer = setTimeout(updateSuggestions, delay, text, searchNumber)
     else updateSuggestions(text, searchNumber)
   }
 
   onScopeDispose(() => {
-    clearTimeout(timer)
+    clearTimeout(searchTimer)
     searchCount++
   })
   return { suggestions, isSearching, search }

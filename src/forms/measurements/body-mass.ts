@@ -4,8 +4,8 @@ import { combineHandlers, withUndo } from '@/forms/undo'
 
 /** Calculates the index from kilograms and centimetres. Returns an empty text if one of them is missing. */
 export const getBodyMassIndex = (weight: unknown, height: unknown): string => {
-  const metres = Number.parseFloat(String(height)) / 100
-  const index = Number.parseFloat(String(weight)) / metres ** 2
+  const heightInMetres = Number.parseFloat(String(height)) / 100
+  const index = Number.parseFloat(String(weight)) / heightInMetres ** 2
   return Number.isFinite(index) && index > 0 ? index.toFixed(2) : ''
 }
 

@@ -83,7 +83,7 @@ const CLOCK_TOLERANCE_MS = 60_000
  */
 function createReadingSuggester(form: Form) {
   let lastSuggestion: { key: string; measuredAt: number } | undefined
-  const hasSuggestion = () =>
+  const isLastSuggestionShown = () =>
     lastSuggestion !== undefined && form.suggestions[lastSuggestion.key] !== undefined
   watch(
     () => form.state.residentSince,
@@ -99,8 +99,9 @@ function createReadingSuggester(form: Form) {
     const { devType, measuredAt } = reading
     // Some forms store a value without having a field that could show the suggestion.
     if (!key || isAlreadyEntered || !form.shownKeys().includes(key)) return
-    if (hasSuggestion() && measuredAt && measuredAt < lastSuggestion!.measuredAt - CLOCK_TOLERANCE_MS) return
-    if (!hasSuggestion()) $toast(`收到${getDeviceName(devType)}的测量值，请核对后填入`)
+    if (isLastSuggestionShown() && measuredAt && measuredAt < lastSuggestion!.measuredAt - CLOCK_TOLERANCE_MS)
+      return
+    if (!isLastSuggestionShown()) $toast(`收到${getDeviceName(devType)}的测量值，请核对后填入`)
     const text = `${describeReadingOrigin(devType, measuredAt)} ${describeMeasuredValues(reading)}`
     form.suggestions[key] = { text: measuredAt ? text : `${text}，时间不明`, take: onAccept }
     lastSuggestion = { key, measuredAt }
@@ -121,7 +122,7 @@ function useFormReadings<Type extends ReadingType>(
   form: Form,
   deviceTypes: readonly Type[],
   toRecord: (reading: DeviceReading<Type>) => FormRecord,
-  suggest = createReadingSuggester(form),
+  suggestReading = createReadingSuggester(form),
   enterValues = form.enterValues,
 ): void {
   const onReading = (reading: DeviceReading<Type>, isFromResident: boolean) => {
@@ -131,7 +132,7 @@ function useFormReadings<Type extends ReadingType>(
     const fillIn = () => enterValues(values, origin)
     const canOverwrite = !Object.keys(values).some(form.isTyped)
     if (isFromResident && canOverwrite && canFillInWithoutAsking(form)) fillIn()
-    else suggest(reading, values, fillIn)
+    else suggestReading(reading, values, fillIn)
   }
   useReadings(deviceTypes, delayReadingsWhileBusy(form, onReading), getPageResident(form))
 }

@@ -72,7 +72,7 @@ export async function readQuarterCounts(
     groups.reduce((sum, group) => sum + (isCounted(group) ? group.residents : 0), 0)
   const residentCount = countResidents(() => true)
   /** Counts residents without a visit in `visitMonthBits` as unvisited. */
-  const createCounts = (
+  const createVisitCounts = (
     value: number,
     label: string,
     monthBits: number,
@@ -87,9 +87,9 @@ export async function readQuarterCounts(
   return QUARTER_LABELS.map((label, quarter) => {
     const firstMonth = quarter * 3 + 1
     return {
-      ...createCounts(quarter + 1, label, getMonthBits(firstMonth, 3)),
+      ...createVisitCounts(quarter + 1, label, getMonthBits(firstMonth, 3)),
       months: [0, 1, 2].map((offset) =>
-        createCounts(
+        createVisitCounts(
           firstMonth + offset,
           `${firstMonth + offset}月`,
           getMonthBits(firstMonth + offset, 1),

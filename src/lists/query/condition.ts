@@ -12,7 +12,7 @@ const OPERATOR_SQL = {
   outside: (column: string) => `(${column} BETWEEN ? AND ?) IS NOT TRUE`,
 }
 
-interface Comparison {
+interface ColumnComparison {
   column: string
   /** Another column with a time. The condition then applies to the time between the two. */
   since?: string
@@ -23,7 +23,7 @@ interface Comparison {
 }
 
 export type FilterCondition =
-  | Comparison
+  | ColumnComparison
   /** At least one of these conditions must hold. */
   | { any: readonly FilterCondition[] }
   /** Any other SQL condition. It refers to the list's table by that table's name. */

@@ -48,7 +48,7 @@ const buildLaterRecordSql = ({
 /** Finds the latest records that meet the filters. Returns their row IDs in order, and their total number with each. */
 export function buildLatestRecordsQuery(query: LatestRecordsQuery) {
   const { table, kind, conditions, order, latest } = query
-  const columns = ['rowid AS place', ...order].map((column) => `${table}.${column}`).join()
+  const columnsSql = ['rowid AS place', ...order].map((column) => `${table}.${column}`).join()
   const ownerColumn = `${table}.${latest.per}`
   const matchValues = getConditionValues([...conditions, ...kind])
   return {
@@ -58,10 +58,10 @@ export function buildLatestRecordsQuery(query: LatestRecordsQuery) {
         FROM owner WHERE name > ''
       )
       SELECT place, count(*) OVER () AS listed FROM (
-        SELECT ${columns} FROM latest CROSS JOIN ${table} ON ${ownerColumn} = name AND ${table}.${latest.by} IS time
+        SELECT ${columnsSql} FROM latest CROSS JOIN ${table} ON ${ownerColumn} = name AND ${table}.${latest.by} IS time
         WHERE NOT (${buildLaterRecordSql(query)}) AND ${buildMatchSql(query)}
         UNION ALL
-        SELECT ${columns} FROM (SELECT '' AS nobody UNION ALL SELECT NULL) CROSS JOIN ${table} ON ${ownerColumn} IS nobody
+        SELECT ${columnsSql} FROM (SELECT '' AS nobody UNION ALL SELECT NULL) CROSS JOIN ${table} ON ${ownerColumn} IS nobody
         WHERE ${buildMatchSql(query)}
       ) ORDER BY ${order.map((column) => `${column} DESC`).join()}`,
     values: [...getConditionValues([...kind, ...kind]), ...matchValues, ...matchValues],

@@ -6,8 +6,8 @@ import type { SqlRow } from '@/platform'
 
 const CACHED_QUERY_LIMIT = 50
 
-const cachedRows = new Map<string, unknown[]>()
-let cachedVersion = ''
+const cachedRowsByQuery = new Map<string, unknown[]>()
+let cachedDatabaseVersion = ''
 
 async function readDatabaseVersion(): Promise<string> {
   const [row] = await sqlModel<{ changes: number }>('SELECT total_changes() AS changes')
@@ -18,12 +18,13 @@ async function readDatabaseVersion(): Promise<string> {
 export async function queryWithCache<T = SqlRow>(sql: string, values: SqlParameters = []): Promise<T[]> {
   await waitForSqliteReady()
   const version = await readDatabaseVersion()
-  if (version !== cachedVersion || cachedRows.size > CACHED_QUERY_LIMIT) cachedRows.clear()
-  cachedVersion = version
+  if (version !== cachedDatabaseVersion || cachedRowsByQuery.size > CACHED_QUERY_LIMIT)
+    cachedRowsByQuery.clear()
+  cachedDatabaseVersion = version
   const key = JSON.stringify([sql, values])
-  const cachedResult = cachedRows.get(key)
+  const cachedResult = cachedRowsByQuery.get(key)
   if (cachedResult) return cachedResult as T[]
   const rows = await sqlModel<T>(sql, values)
-  if (cachedVersion === version) cachedRows.set(key, rows)
+  if (cachedDatabaseVersion === version) cachedRowsByQuery.set(key, rows)
   return rows
 }
