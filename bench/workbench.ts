@@ -6,7 +6,7 @@ import { addModel, sqlModel } from '@/database/connection'
 import { currentDatabase } from '@/database/operations'
 import { prepareDatabase } from '@/database/ready'
 import { runInTransaction } from '@/database/write-queue'
-import { bindDevice, findDevice } from '@/devices/binding'
+import { askForDevice, bindDevice } from '@/devices/binding'
 import { startDevices } from '@/devices/start'
 import { devicesByType } from '@/devices/supported-devices'
 import { platform } from '@/platform'
@@ -32,7 +32,7 @@ const workbench = {
   runInTransaction,
   sqlModel,
   bindDevice,
-  findDevice,
+  findDevice: askForDevice,
   kinds: devicesByType,
   startDevices,
   measureInserts,

@@ -14,13 +14,13 @@ import { createApp } from 'vue'
 import { replaceStoredPasswords } from '@/api/stored-passwords'
 import App from './app/App.vue'
 import { ignoreTapsForFormerContent } from './app/late-double-taps'
-import { reportComponentError, watchVisibility } from './app/lifecycle'
+import { reportComponentError, watchAppVisibility } from './app/lifecycle'
 import { watchLinks } from './app/linked-page'
 import { scheduleVacuumFallback, VACUUM_FALLBACK_FIRST_MS } from './app/maintenance'
 import { pages } from './app/pages'
 import { scheduleRecoveryOffer } from './app/recovery-offer'
 import {
-  findPageToOpen,
+  findPageWithLoadingMask,
   getFirstPage,
   preloadPages,
   recordLaunch,
@@ -63,7 +63,7 @@ async function start(): Promise<void> {
   recordLaunch()
 
   registerPages(pages)
-  setPageSource({ find: findPageToOpen, home: HOME_PAGE })
+  setPageSource({ find: findPageWithLoadingMask, home: HOME_PAGE })
   watchLinks()
 
   const app = createApp(App)
@@ -77,7 +77,7 @@ async function start(): Promise<void> {
   await trackSystemInfo()
   await platform.navigation.relaunch(getFirstPage())
   warnIfClockIsBehind()
-  watchVisibility()
+  watchAppVisibility()
   ignoreTapsForFormerContent()
   installKeyboardHandling()
   if (!getLeakProbeFlags().skipTopWindow) startDevices()

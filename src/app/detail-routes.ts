@@ -5,10 +5,10 @@ import { type KindsWithLoader, recordKinds } from '@/records/kinds'
 interface ResolverLoader {
   way: { key: string; find: () => Promise<KindDetailResolver> }
 }
-const kinds: KindsWithLoader<ResolverLoader> = recordKinds
+const kindsWithResolver: KindsWithLoader<ResolverLoader> = recordKinds
 
 export const DETAIL_ROUTES: ReadonlyMap<string, DetailResolver> = new Map(
-  Object.values(kinds).flatMap((kind) => {
+  Object.values(kindsWithResolver).flatMap((kind) => {
     const { way } = kind
     return way ? [[way.key, async (resident) => (await way.find())(resident, kind)]] : []
   }),

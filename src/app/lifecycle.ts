@@ -6,27 +6,27 @@ import { resumeDevices } from '@/devices/start'
 import { setDictionaryMap } from '@/dictionary/mapping'
 import { fileLogger } from '@/logging/file-logger'
 import { platform } from '@/platform'
-import { runMaintenance } from './maintenance'
+import { vacuumWhileHidden } from './maintenance'
 
-function onShow(): void {
+function onAppShown(): void {
   setDictionaryMap()
   journal.resume()
   resumeDevices()
 }
 
 /** Writes the journal and the logs to their files at once, because the device may close a hidden application. */
-function onHide(): void {
+function onAppHidden(): void {
   fileLogger.info('APP-LIFE', 'App 进入后台')
   journal.drainPending()
   journal.pause()
   fileLogger.flushAll()
-  runMaintenance()
+  vacuumWhileHidden()
 }
 
-export function watchVisibility(): void {
-  platform.runtime.onShow(onShow)
-  platform.runtime.onHide(onHide)
-  onShow()
+export function watchAppVisibility(): void {
+  platform.runtime.onShow(onAppShown)
+  platform.runtime.onHide(onAppHidden)
+  onAppShown()
 }
 
 export function reportComponentError(

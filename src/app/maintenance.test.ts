@@ -2,17 +2,17 @@ import { expect, it, vi } from 'vitest'
 import { vacuumDatabase } from '@/database/health/vacuum'
 import { installTestPlatform } from '@/platform/testing'
 import { syncProgress } from '@/sync/progress'
-import { runMaintenance } from './maintenance'
+import { vacuumWhileHidden } from './maintenance'
 
 vi.mock('@/database/health/vacuum')
 
 it('doesn’t compact the database while a synchronisation runs in the background', async () => {
   installTestPlatform()
   syncProgress.running = true
-  runMaintenance()
+  vacuumWhileHidden()
   await new Promise((resolve) => setTimeout(resolve))
   expect(vacuumDatabase).not.toHaveBeenCalled()
   syncProgress.running = false
-  runMaintenance()
+  vacuumWhileHidden()
   await vi.waitFor(() => expect(vacuumDatabase).toHaveBeenCalledOnce())
 })

@@ -42,7 +42,7 @@ async function runVacuumWithEvidence(reason: string): Promise<void> {
 }
 
 /** Called each time the application is hidden. Cancels the fallback, which is only needed if that never happens. */
-export function runMaintenance(): void {
+export function vacuumWhileHidden(): void {
   clearTimeout(vacuumFallbackTimer)
   // A synchronisation continues while the application is hidden, and would fail if the database was locked for long.
   if (!isAppBusy()) void runVacuumWithEvidence('切后台')

@@ -131,7 +131,7 @@ export async function trackSystemInfo(): Promise<void> {
 /**
  * Finds a page. While its code loads, a loading mask keeps the doctor from tapping again or typing into the former page.
  */
-export function findPageToOpen(address: string): PageEntry | undefined {
+export function findPageWithLoadingMask(address: string): PageEntry | undefined {
   const page = findPage(address)
   return page && { ...page, load: () => withLoadingMask('正在打开…', page.load) }
 }
@@ -153,13 +153,13 @@ export async function preloadPages(pages: readonly PageEntry[]): Promise<void> {
 export function reportDatabaseOpenFailure(error: unknown): false {
   console.error('数据库打开失败', error)
   fileLogger.error('SQLITE-INIT', '数据库打开失败', { message: errorText(error) })
-  const confirmation = platform.feedback.ask({
+  const whenAnswered = platform.feedback.ask({
     title: '本机数据无法打开',
     content:
       '现在不能查看和保存记录。已保存的记录没有删除。\n请重新打开应用；如果仍然出现，请检查设备的存储空间是否已满、浏览器是否太旧，并联系管理员。',
     confirm: '重新打开',
     cancel: '知道了',
   })
-  void confirmation.then((confirmed) => confirmed && platform.runtime.restart())
+  void whenAnswered.then((confirmed) => confirmed && platform.runtime.restart())
   return false
 }

@@ -8,7 +8,7 @@ import type { BindListRow, DeviceType } from './types'
 const STORAGE_KEY = 'bindList'
 
 /** In the order in which the doctor sees them. The IDs still follow an earlier order. */
-const DEFAULT_ROWS: readonly Readonly<BindListRow>[] = [
+const DEFAULT_BIND_LIST_ROWS: readonly Readonly<BindListRow>[] = [
   { title: '脉搏血氧仪', bleMac: '', devType: 'PULSE-OXIMETER', id: 7 },
   { title: '血压计', bleMac: '', devType: 'Bioland-BPM', id: 1 },
   { title: '鱼跃血压计', bleMac: '', devType: 'YUWELL-BPM', id: 2 },
@@ -19,11 +19,11 @@ const DEFAULT_ROWS: readonly Readonly<BindListRow>[] = [
   { title: '慢阻肺设备', bleMac: '', devType: 'COPD-RESP', id: 8 },
 ]
 
-export const defaultBindList = (): BindListRow[] => DEFAULT_ROWS.map((row) => ({ ...row }))
+export const defaultBindList = (): BindListRow[] => DEFAULT_BIND_LIST_ROWS.map((row) => ({ ...row }))
 
 /** Returns an empty text for an unknown type. */
 export const getTypeTitle = (devType: string): string =>
-  DEFAULT_ROWS.find((row) => row.devType === devType)?.title ?? ''
+  DEFAULT_BIND_LIST_ROWS.find((row) => row.devType === devType)?.title ?? ''
 
 function saveBindList(rows: BindListRow[]): void {
   platform.storage.set(STORAGE_KEY, rows)

@@ -2,24 +2,25 @@
 import { platform } from '@/platform'
 import { findBoundDevice, getTypeTitle, readBindList, renameBoundDevice, setBoundDevice } from './bind-list'
 import { chooseDevice } from './connection/scan'
-import { ALL_SERVICES, devicesByType } from './supported-devices'
-import type { ConnectableType, DeviceType, FoundDeviceRow } from './types'
+import { ALL_SERVICE_UUIDS, devicesByType } from './supported-devices'
+import type { ConnectableDeviceType, DeviceType, FoundDeviceRow } from './types'
 
-export const isConnectable = (devType: DeviceType): devType is ConnectableType => devType in devicesByType
+export const isConnectableType = (devType: DeviceType): devType is ConnectableDeviceType =>
+  devType in devicesByType
 
 /**
  * Types that share a Bluetooth service, so the browser's dialog lists devices of both. Only their names tell them apart.
  */
-const SIMILAR_TYPES: readonly (readonly ConnectableType[])[] = [
+const SIMILAR_DEVICE_TYPES: readonly (readonly ConnectableDeviceType[])[] = [
   ['YUWELL-BPM', 'Bioland-BPM'],
   ['COPD-RESP', 'PULSE-OXIMETER'],
 ]
 
 /** Returns the similar type whose brand matches the name, or else the one that covers all brands. */
-function detectType(devType: ConnectableType, name: string): ConnectableType {
+function detectDeviceType(devType: ConnectableDeviceType, name: string): ConnectableDeviceType {
   // The browser may not know the device's name yet.
   if (!name.trim()) return devType
-  const similarTypes = SIMILAR_TYPES.find((types) => types.includes(devType)) ?? []
+  const similarTypes = SIMILAR_DEVICE_TYPES.find((types) => types.includes(devType)) ?? []
   const typeOfBrand = similarTypes.find((type) => devicesByType[type].brand?.test(name))
   return typeOfBrand ?? similarTypes.find((type) => !devicesByType[type].brand) ?? devType
 }
@@ -29,15 +30,18 @@ function detectType(devType: ConnectableType, name: string): ConnectableType {
  * doctor cancels. Error messages are meant for the doctor. `all` lists every device nearby, because some don't advertise
  * their type.
  */
-export async function findDevice(
-  devType: ConnectableType,
+export async function askForDevice(
+  devType: ConnectableDeviceType,
   { all = false } = {},
 ): Promise<FoundDeviceRow | undefined> {
   if ((await platform.bluetooth.state()) === 'off')
     throw new Error('您的蓝牙未开启，请先开启蓝牙后再搜索设备。')
-  const device = await chooseDevice({ ...(!all && devicesByType[devType].dialogFilter), use: ALL_SERVICES })
+  const device = await chooseDevice({
+    ...(!all && devicesByType[devType].dialogFilter),
+    use: ALL_SERVICE_UUIDS,
+  })
   if (!device) return undefined
-  const detectedType = detectType(devType, device.name)
+  const detectedType = detectDeviceType(devType, device.name)
   return {
     bleMac: device.id,
     devType: detectedType,
@@ -55,7 +59,7 @@ export function bindDevice({ devType, bleMac, broadcastName }: FoundDeviceRow): 
   reconnector.onReconnectRequest()
 }
 
-export function disconnectDevice(devType: ConnectableType): void {
+export function disconnectDevice(devType: ConnectableDeviceType): void {
   devicesByType[devType].driver.disconnect()
   devicesByType[devType].reconnector.stopForcedRetry('未连接')
 }
@@ -65,23 +69,24 @@ export function disconnectDevice(devType: ConnectableType): void {
  * place of the next bound device.
  */
 export function unbindDevice(devType: DeviceType): void {
-  const id = findBoundDevice(devType)?.bleMac
-  if (isConnectable(devType)) disconnectDevice(devType)
+  const boundDeviceId = findBoundDevice(devType)?.bleMac
+  if (isConnectableType(devType)) disconnectDevice(devType)
   setBoundDevice(devType)
-  if (id && !readBindList().some(({ bleMac }) => bleMac === id)) void platform.bluetooth.forget(id)
+  if (boundDeviceId && !readBindList().some(({ bleMac }) => bleMac === boundDeviceId))
+    void platform.bluetooth.forget(boundDeviceId)
 }
 
 /** Call this right after a tap: if the browser has forgotten the device, its dialog opens. */
-export async function reconnectDevice(devType: ConnectableType): Promise<void> {
-  const boundRow = findBoundDevice(devType)
+export async function reconnectDevice(devType: ConnectableDeviceType): Promise<void> {
+  const boundDevice = findBoundDevice(devType)
   const rememberedDevices = await platform.bluetooth.chosen()
-  if (rememberedDevices.some(({ id }) => id === boundRow?.bleMac))
+  if (rememberedDevices.some(({ id }) => id === boundDevice?.bleMac))
     return devicesByType[devType].reconnector.onReconnectRequest()
-  const foundDevice = await findDevice(devType)
+  const foundDevice = await askForDevice(devType)
   if (!foundDevice) return
-  foundDevice.broadcastName ||= boundRow?.name ?? ''
+  foundDevice.broadcastName ||= boundDevice?.name ?? ''
   bindDevice(foundDevice)
   // It is the same device with a new ID from the browser, so it keeps the title that the doctor had entered.
-  if (boundRow && foundDevice.devType === devType && foundDevice.broadcastName === boundRow.name)
-    renameBoundDevice(devType, boundRow.title)
+  if (boundDevice && foundDevice.devType === devType && foundDevice.broadcastName === boundDevice.name)
+    renameBoundDevice(devType, boundDevice.title)
 }

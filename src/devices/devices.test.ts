@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createApp, effectScope } from 'vue'
 import type { ScriptedCentral, ScriptedDevice } from '@/platform/testing-bluetooth'
 import { RECORD_ACCESS_CONTROL_POINT, toFullUuid } from './gatt'
-import type { ConnectableType, CopdLungFunctionRecord, DeviceReading, DeviceType } from './types'
+import type { ConnectableDeviceType, CopdLungFunctionRecord, DeviceReading, DeviceType } from './types'
 
 const PRESSURE_UUID = toFullUuid(0x2a35)
 const monitorServices = {
@@ -66,7 +66,7 @@ async function startApplication() {
     return openPageWith(() => useReadings(devTypes, onReading, pageResident))
   }
 
-  const getUi = (devType: ConnectableType) => devicesByType[devType].driver.connectionState.getUI()
+  const getUi = (devType: ConnectableDeviceType) => devicesByType[devType].driver.connectionState.getUI()
   return {
     platform,
     central,
@@ -137,7 +137,7 @@ it('doesn’t replace the bound device with one that the doctor has unbound', as
   for (const device of [monitor, secondMonitor]) {
     app.unbindDevice('YUWELL-BPM')
     central.choice = device
-    app.bindDevice((await app.findDevice('YUWELL-BPM'))!)
+    app.bindDevice((await app.askForDevice('YUWELL-BPM'))!)
     await passSeconds(10)
   }
   secondMonitor.switchOff()
@@ -150,7 +150,7 @@ it('binds each monitor under the type that its name shows, and disconnects it wh
   const otherMonitor = central.add('c', ' Bioland-BPM ', monitorServices)
   app.startDevices()
   central.choice = monitor
-  const foundDevice = await app.findDevice('Bioland-BPM')
+  const foundDevice = await app.askForDevice('Bioland-BPM')
   expect(foundDevice).toEqual({
     bleMac: 'a',
     devType: 'YUWELL-BPM',
@@ -159,7 +159,7 @@ it('binds each monitor under the type that its name shows, and disconnects it wh
   })
   app.bindDevice(foundDevice!)
   central.choice = otherMonitor
-  app.bindDevice((await app.findDevice('YUWELL-BPM'))!)
+  app.bindDevice((await app.askForDevice('YUWELL-BPM'))!)
   await passSeconds(10)
   const boundRows = app.readBindList().filter(({ bleMac }) => bleMac)
   expect(boundRows.map(({ devType, name }) => [devType, name])).toEqual([
@@ -180,7 +180,7 @@ it('stops searching for a device when another one is bound', async () => {
   app.startDevices()
   await passSeconds(4)
   central.choice = central.add('b', 'YE666', monitorServices)
-  app.bindDevice((await app.findDevice('YUWELL-BPM'))!)
+  app.bindDevice((await app.askForDevice('YUWELL-BPM'))!)
   monitor.isOn = true
   await passSeconds(2)
   expect(central.connects).toEqual(['b'])
@@ -659,7 +659,7 @@ it('shows that Bluetooth is off, and reconnects when it is on again', async () =
   central.switchTo('off')
   await passSeconds(5)
   expect(app.getUi('YUWELL-BPM').text).toBe('蓝牙未打开，请先打开蓝牙')
-  await expect(app.findDevice('SH')).rejects.toThrow('您的蓝牙未开启')
+  await expect(app.askForDevice('SH')).rejects.toThrow('您的蓝牙未开启')
   central.switchTo('on')
   await passSeconds(10)
   expect(app.getUi('YUWELL-BPM').state).toBe('connected')

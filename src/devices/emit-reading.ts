@@ -1,12 +1,12 @@
 import { platform } from '@/platform'
-import type { Session } from './connection/driver'
+import type { DeviceSession } from './connection/driver'
 import './events'
 import type { MeasurementTimes } from './measurement-times'
 import type { DeviceReading, MeasuredValues, ReadingType } from './types'
 
 export function emitReading<Type extends ReadingType>(
   devType: Type,
-  { deviceId, name }: Session,
+  { deviceId, name }: DeviceSession,
   values: MeasuredValues[Type],
   times: MeasurementTimes,
 ): void {

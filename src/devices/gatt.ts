@@ -15,8 +15,8 @@ export const findCharacteristic = (
     ?.characteristics.find((candidate) => candidate.uuid === characteristic)
 
 /** Returns undefined if fewer than two bytes are left. */
-export function readUint16(bytes: Uint8Array, at: number): number | undefined {
-  return at + 2 <= bytes.length ? bytes[at]! + bytes[at + 1]! * 256 : undefined
+export function readUint16(bytes: Uint8Array, byteOffset: number): number | undefined {
+  return byteOffset + 2 <= bytes.length ? bytes[byteOffset]! + bytes[byteOffset + 1]! * 256 : undefined
 }
 
 /** Returns undefined for values outside the range, which devices send if a measurement is disturbed. */
@@ -30,8 +30,8 @@ const applyExponent = (mantissa: number, exponent: number) =>
   exponent < 0 ? mantissa / 10 ** -exponent : mantissa * 10 ** exponent
 
 /** Reads a 16-bit medical float (SFLOAT). Its special values, such as "not a number" and infinity, become undefined. */
-export function readShortFloat(bytes: Uint8Array, at: number): number | undefined {
-  const word = readUint16(bytes, at)
+export function readShortFloat(bytes: Uint8Array, byteOffset: number): number | undefined {
+  const word = readUint16(bytes, byteOffset)
   if (word === undefined || (word >= 0x07fe && word <= 0x0802)) return undefined
   const mantissa = word & 0x0fff
   const exponent = word >> 12
@@ -42,11 +42,11 @@ export function readShortFloat(bytes: Uint8Array, at: number): number | undefine
 }
 
 /** Reads a 32-bit medical float. Its special values become undefined. */
-export function readFloat(bytes: Uint8Array, at: number): number | undefined {
-  if (at + 4 > bytes.length) return undefined
-  const mantissa = bytes[at]! + bytes[at + 1]! * 0x100 + bytes[at + 2]! * 0x10000
+export function readFloat(bytes: Uint8Array, byteOffset: number): number | undefined {
+  if (byteOffset + 4 > bytes.length) return undefined
+  const mantissa = bytes[byteOffset]! + bytes[byteOffset + 1]! * 0x100 + bytes[byteOffset + 2]! * 0x10000
   if (mantissa >= 0x7ffffe && mantissa <= 0x800002) return undefined
-  const exponent = bytes[at + 3]!
+  const exponent = bytes[byteOffset + 3]!
   return applyExponent(
     mantissa < 0x800000 ? mantissa : mantissa - 0x1000000,
     exponent < 128 ? exponent : exponent - 256,
@@ -57,9 +57,9 @@ export function readFloat(bytes: Uint8Array, at: number): number | undefined {
  * Reads the seven bytes of a date and time, in ms. Returns 0 if the clock was never set or the frame is cut off, because
  * undefined would mean that the device has no clock.
  */
-export function readDateTime(bytes: Uint8Array, at: number): number {
-  const year = readUint16(bytes, at)
-  const [month, day, hours, minutes, seconds] = bytes.slice(at + 2, at + 7)
+export function readDateTime(bytes: Uint8Array, byteOffset: number): number {
+  const year = readUint16(bytes, byteOffset)
+  const [month, day, hours, minutes, seconds] = bytes.slice(byteOffset + 2, byteOffset + 7)
   if (!year || !month || !day || seconds === undefined) return 0
   const time = new Date(year, month - 1, day, hours, minutes, seconds)
   // `Date` would turn 32 January into 1 February.

@@ -28,12 +28,12 @@ const MAX_EVIDENCE_PER_DEVICE = 5
 /** Total weight of the readings that must agree on the clock error. */
 const REQUIRED_EVIDENCE_WEIGHT = 3
 /** Some browsers give a device a new ID each day, so the oldest IDs are dropped. */
-const MAX_DEVICES = 30
+const MAX_STORED_DEVICES = 30
 /** More messages than any device stores. */
 const MAX_STORED_MESSAGES = 300
 
 /** Saves the message, also for later starts of the application. Returns true if it was received before. */
-export function saveAndDetectRepeat(message: string): boolean {
+export function saveMessageAndDetectRepeat(message: string): boolean {
   const stored = platform.storage.get(MESSAGES_STORAGE_KEY)
   const storedMessages = Array.isArray(stored) ? stored : []
   const otherMessages = storedMessages.filter((other) => other !== message)
@@ -50,15 +50,17 @@ interface ClockEvidence {
   isNew: boolean
 }
 
-function readEvidence(deviceId: string): ClockEvidence[] {
+function readClockEvidence(deviceId: string): ClockEvidence[] {
   const stored = platform.storage.get(CLOCKS_STORAGE_KEY)
   return isRecord(stored) ? toRecords<ClockEvidence>(stored[deviceId]) : []
 }
 
-function saveEvidence(deviceId: string, evidence: readonly ClockEvidence[]): void {
+function saveClockEvidence(deviceId: string, evidence: readonly ClockEvidence[]): void {
   const stored = platform.storage.get(CLOCKS_STORAGE_KEY)
   const otherDevices = Object.entries(isRecord(stored) ? stored : {}).filter(([id]) => id !== deviceId)
-  const devices = [...otherDevices, [deviceId, evidence.slice(-MAX_EVIDENCE_PER_DEVICE)]].slice(-MAX_DEVICES)
+  const devices = [...otherDevices, [deviceId, evidence.slice(-MAX_EVIDENCE_PER_DEVICE)]].slice(
+    -MAX_STORED_DEVICES,
+  )
   platform.storage.set(CLOCKS_STORAGE_KEY, Object.fromEntries(devices))
 }
 
@@ -129,11 +131,11 @@ export function determineMeasurementTimes(
   }
 
   const hasSentAllStoredReadings = now - Math.max(askedAt, lastMessageAt) > STORED_READINGS_PERIOD_MS
-  const wasReceivedBefore = saveAndDetectRepeat(messageText)
+  const wasReceivedBefore = saveMessageAndDetectRepeat(messageText)
   const delay = now - clock
   const hasSeconds = clock % MINUTE_MS !== 0
   const uncertainty = MAX_TRANSMISSION_MS + (hasSeconds ? 0 : MINUTE_MS)
-  const earlierEvidence = readEvidence(deviceId)
+  const earlierEvidence = readClockEvidence(deviceId)
   const isClockStopped = earlierEvidence.some((reading) => reading.clock === clock)
   const shortestDelay = Math.min(...earlierEvidence.map((reading) => reading.delay))
   // During a measurement, the device may also send stored readings. So either the record number or the clock must
@@ -148,7 +150,7 @@ export function determineMeasurementTimes(
   // A shorter delay than before shows that the earlier readings were stored ones, or that the clock was set.
   const evidence = earlierEvidence.filter((reading) => reading.delay <= delay + uncertainty)
   if (!isClockStopped) evidence.push({ clock, delay, isNew })
-  saveEvidence(deviceId, evidence)
+  saveClockEvidence(deviceId, evidence)
   if (isNew) return timesIfNew
 
   const clockError = estimateClockError(evidence, uncertainty)

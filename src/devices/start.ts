@@ -2,13 +2,13 @@
 import { platform } from '@/platform'
 import { findBoundDevice } from './bind-list'
 import { devicesByType } from './supported-devices'
-import type { ConnectableType } from './types'
+import type { ConnectableDeviceType } from './types'
 // Imported at the start, because the module stores when the application was opened.
 import './use-readings'
 
 const deviceTypeEntries = Object.entries(devicesByType) as [
-  ConnectableType,
-  (typeof devicesByType)[ConnectableType],
+  ConnectableDeviceType,
+  (typeof devicesByType)[ConnectableDeviceType],
 ][]
 
 function updateBoundFlags(): void {

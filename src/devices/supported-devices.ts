@@ -4,8 +4,8 @@ import { BLOOD_PRESSURE_UUIDS, bp, MONITOR_CHANNEL_UUIDS } from './blood-pressur
 import type { ManagedDriver } from './connection/driver'
 import { createReconnector, type Reconnector, type ReconnectPolicy } from './connection/reconnect'
 import { BATTERY_SERVICE } from './gatt'
-import { OXIMETER_SERVICES, oxi } from './oximeter/driver'
-import { copd, SPIROMETER_SERVICE } from './spirometer/driver'
+import { OXIMETER_SERVICE_UUIDS, oxi } from './oximeter/driver'
+import { copd, SPIROMETER_SERVICE_UUID } from './spirometer/driver'
 import {
   GLUCOSE_METER_UUIDS,
   glucoseMeter,
@@ -15,7 +15,7 @@ import {
   THERMOMETER_UUIDS,
   thermometer,
 } from './standard/drivers'
-import type { ConnectableType } from './types'
+import type { ConnectableDeviceType } from './types'
 
 export interface SupportedDevice {
   driver: ManagedDriver
@@ -26,7 +26,7 @@ export interface SupportedDevice {
   dialogFilter: Pick<BluetoothRequest, 'services' | 'names'>
 }
 
-const MONITOR_NAME_PATTERN = /鱼跃|YE666|YUWELL/i
+const BLOOD_PRESSURE_MONITOR_NAME_PATTERN = /鱼跃|YE666|YUWELL/i
 const OXIMETER_NAME_PATTERN = /PC-?60F|WELLUE|VIATOM|CONTEC|CMS50|O2RING|PULSOX|血氧|OXYMETER|SPO2/i
 const SPIROMETER_NAME_PATTERN = /呼吸家|HUXI|HXJ|RESP|COPD|慢阻肺|^[AB]\d{9}$/i
 
@@ -55,12 +55,12 @@ const createSupportedDevice = (
   dialogFilter,
 })
 
-export const devicesByType: Readonly<Record<ConnectableType, SupportedDevice>> = {
+export const devicesByType: Readonly<Record<ConnectableDeviceType, SupportedDevice>> = {
   'PULSE-OXIMETER': createSupportedDevice(
     oxi,
     { brand: OXIMETER_NAME_PATTERN, pageScanMs: 20_000, pageMissLimit: 90 },
     {
-      services: OXIMETER_SERVICES,
+      services: OXIMETER_SERVICE_UUIDS,
       names: ['PC-60F', 'PC60F', 'Wellue', 'Viatom', 'CONTEC', 'CMS50', 'O2Ring', 'PULSOX', '血氧', 'SpO2'],
     },
   ),
@@ -70,7 +70,7 @@ export const devicesByType: Readonly<Record<ConnectableType, SupportedDevice>> =
   }),
   'YUWELL-BPM': createSupportedDevice(
     bp,
-    { brand: MONITOR_NAME_PATTERN, pageScanMs: 8_000, pageMissLimit: 3 },
+    { brand: BLOOD_PRESSURE_MONITOR_NAME_PATTERN, pageScanMs: 8_000, pageMissLimit: 3 },
     { services: [BLOOD_PRESSURE_UUIDS.service], names: ['鱼跃', 'YE666', 'YUWELL', 'Yuwell'] },
   ),
   SH: createSupportedDevice(scale, ON_DEMAND_POLICY, { services: [SCALE_UUIDS.service] }),
@@ -84,14 +84,14 @@ export const devicesByType: Readonly<Record<ConnectableType, SupportedDevice>> =
     copd,
     { brand: SPIROMETER_NAME_PATTERN, pageScanMs: 12_000, pageMissLimit: 60, onDemand: true },
     {
-      services: [SPIROMETER_SERVICE],
+      services: [SPIROMETER_SERVICE_UUID],
       names: ['呼吸家', 'HUXI', 'HXJ', 'RESP', 'COPD', '慢阻肺', ...SERIAL_NUMBER_PREFIXES],
     },
   ),
 }
 
 /** Browsers allow access only to services that were listed when the doctor selected the device. */
-export const ALL_SERVICES: readonly string[] = [
+export const ALL_SERVICE_UUIDS: readonly string[] = [
   ...new Set([
     ...Object.values(devicesByType).flatMap(({ dialogFilter }) => dialogFilter.services ?? []),
     MONITOR_CHANNEL_UUIDS.service,

@@ -6,7 +6,7 @@
  *   while the page is shown. `useDevicePage(devTypes)` only searches.
  * - `useDeviceConnection(devType)` in `use-device-connection.ts` to show the connection state of a device, and to
  *   connect it.
- * - `useBindList()` in `bind-list.ts` to list the bound devices, and `findDevice`, `bindDevice` and `unbindDevice` in
+ * - `useBindList()` in `bind-list.ts` to list the bound devices, and `askForDevice`, `bindDevice` and `unbindDevice` in
  *   `binding.ts` to change them.
  * - `bp`, `oxi` and `copd` in `blood-pressure/driver.ts`, `oximeter/driver.ts` and `spirometer/driver.ts` for what these
  *   three devices offer besides readings.
@@ -29,7 +29,7 @@ export type DeviceType =
   | 'COPD-RESP'
 
 /** All types but urine analysers, which have no open protocol. */
-export type ConnectableType = Exclude<DeviceType, 'EMP-Ui'>
+export type ConnectableDeviceType = Exclude<DeviceType, 'EMP-Ui'>
 
 /** A device type with its bound device. Stored under "bindList" in the order in which the doctor sees the types. */
 export interface BindListRow {
@@ -47,7 +47,7 @@ export interface BindListRow {
 export interface FoundDeviceRow {
   bleMac: string
   /** May differ from the requested type, because the browser's dialog also lists similar devices. */
-  devType: ConnectableType
+  devType: ConnectableDeviceType
   title: string
   /** The name that the device reports, or an empty text. */
   broadcastName: string

@@ -3,9 +3,9 @@ import { platform } from '@/platform'
 import { getTypeTitle, useBindList } from './bind-list'
 import { disconnectDevice, reconnectDevice } from './binding'
 import { devicesByType } from './supported-devices'
-import type { ConnectableType, DeviceConnection } from './types'
+import type { ConnectableDeviceType, DeviceConnection } from './types'
 
-export function useDeviceConnection(devType: ConnectableType): DeviceConnection {
+export function useDeviceConnection(devType: ConnectableDeviceType): DeviceConnection {
   const { driver, reconnector } = devicesByType[devType]
   const getUiState = () => ({ ...driver.connectionState.getUI(), battery: driver.getState().battery })
   const uiState = shallowRef(getUiState())
@@ -14,12 +14,12 @@ export function useDeviceConnection(devType: ConnectableType): DeviceConnection 
       uiState.value = getUiState()
     }),
   )
-  const rows = useBindList()
-  const row = computed(() => rows.value.find((candidate) => candidate.devType === devType))
+  const bindList = useBindList()
+  const bindListRow = computed(() => bindList.value.find((candidate) => candidate.devType === devType))
   return reactive({
-    title: computed(() => row.value?.title || getTypeTitle(devType)),
-    bound: computed(() => Boolean(row.value?.bleMac)),
-    name: computed(() => row.value?.name ?? ''),
+    title: computed(() => bindListRow.value?.title || getTypeTitle(devType)),
+    bound: computed(() => Boolean(bindListRow.value?.bleMac)),
+    name: computed(() => bindListRow.value?.name ?? ''),
     battery: computed(() => uiState.value.battery),
     state: computed(() => uiState.value.state),
     text: computed(() => uiState.value.text),

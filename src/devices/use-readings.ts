@@ -6,10 +6,10 @@ import { platform } from '@/platform'
 import type { MeasurementTimes } from './measurement-times'
 import { copd } from './spirometer/driver'
 import { devicesByType } from './supported-devices'
-import type { ConnectableType, CopdLungFunctionRecord, DeviceReading, ReadingType } from './types'
+import type { ConnectableDeviceType, CopdLungFunctionRecord, DeviceReading, ReadingType } from './types'
 
 /** Searches for these devices more often while the page is on top. */
-export function useDevicePage(devTypes: readonly ConnectableType[]): void {
+export function useDevicePage(devTypes: readonly ConnectableDeviceType[]): void {
   const setActive = (active: boolean) => {
     for (const devType of devTypes) devicesByType[devType].reconnector.setPageActive(active)
   }

@@ -5,7 +5,7 @@ import { rebuildTable } from '@/database/rebuild-table'
 import { installTestPlatform } from '@/platform/testing'
 import { formatWithoutSecrets } from './format-without-secrets'
 import { canRebuild, describeTableLoss, readIndexes, readTables } from './schema-objects'
-import { readTableList, readTablePage } from './tables'
+import { readTablePage, readTablesWithCounts } from './tables'
 
 beforeEach(async () => {
   installTestPlatform()
@@ -18,7 +18,7 @@ it('finds rows by any text, even with SQL characters, and returns ten per page',
   const archives = Array.from({ length: 23 }, (_, i) => ({ residentName: i < 12 ? "O'Neil" : '王桂兰' }))
   await addModel('profile', archives)
   await addModel('system_config', { config_key: 'a', config_value: '{}' })
-  expect(await readTableList()).toEqual([
+  expect(await readTablesWithCounts()).toEqual([
     { name: 'profile', count: 23 },
     { name: 'system_config', count: 1 },
   ])
@@ -56,11 +56,11 @@ it('rebuilds a table with its indexes, and changes nothing if that fails', async
   await execSql('ALTER TABLE profile ADD COLUMN unknown')
   await createIndex('profile', 'profile_unknown', ['unknown'])
   await expect(rebuildTable('profile')).rejects.toThrow('no such column')
-  expect(await readTableList()).toContainEqual({ name: 'profile', count: 3 })
+  expect(await readTablesWithCounts()).toContainEqual({ name: 'profile', count: 3 })
 
   await dropIndex('profile_unknown')
   await rebuildTable('profile')
-  expect(await readTableList()).toContainEqual({ name: 'profile', count: 0 })
+  expect(await readTablesWithCounts()).toContainEqual({ name: 'profile', count: 0 })
   expect(await readIndexes()).toMatchObject([{ name: 'profile_name', tbl_name: 'profile' }])
 
   const rebuildableTables = (await readTables()).filter(canRebuild).map(({ name }) => name)

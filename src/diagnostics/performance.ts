@@ -33,10 +33,10 @@ export async function collectSnapshot() {
     db: await getDatabaseHealth(),
   }
 }
-export type Snapshot = Awaited<ReturnType<typeof collectSnapshot>>
+export type PerformanceSnapshot = Awaited<ReturnType<typeof collectSnapshot>>
 
 /** Sections of the popup and the report, in this order. */
-const SECTION_TEXTS: Record<string, (snapshot: Snapshot) => string[]> = {
+const SECTION_FORMATTERS: Record<string, (snapshot: PerformanceSnapshot) => string[]> = {
   页面: ({ stackDepth, stackPaths }) => [`页面栈 ${stackDepth} 层`, ...stackPaths],
   内存: ({ memMB }) => [`JS 堆 ${memMB}`],
   主线程停顿: ({ stall }) => [stall],
@@ -61,14 +61,14 @@ const SECTION_TEXTS: Record<string, (snapshot: Snapshot) => string[]> = {
   ],
 }
 
-export const describeSnapshot = (snapshot: Snapshot) =>
-  Object.entries(SECTION_TEXTS).map(([title, describe]) => ({
+export const getSnapshotSections = (snapshot: PerformanceSnapshot) =>
+  Object.entries(SECTION_FORMATTERS).map(([title, describe]) => ({
     title,
     text: maskPersonalData(describe(snapshot).join('\n')),
   }))
 
-export function formatSnapshot(snapshot: Snapshot): string {
-  const sections = describeSnapshot(snapshot).map(({ title, text }) => `【${title}】\n${text}`)
+export function formatSnapshot(snapshot: PerformanceSnapshot): string {
+  const sections = getSnapshotSections(snapshot).map(({ title, text }) => `【${title}】\n${text}`)
   return ['===== 随访 App 性能诊断报告 =====', snapshot.at, ...sections, '===== 报告结束 ====='].join('\n')
 }
 

@@ -6,7 +6,7 @@ import type { SqlRow } from '@/platform'
 export const PAGE_SIZE = 10
 const SEARCHABLE_COLUMNS = ['certNumId', 'residentName', 'data']
 
-export interface TableEntry {
+export interface TableWithCount {
   name: string
   /** Number of rows. */
   count: number
@@ -25,23 +25,23 @@ async function countRows(table: string, where = '', values: unknown[] = []): Pro
   return countRow?.count ?? 0
 }
 
-export async function readTableList(): Promise<TableEntry[]> {
+export async function readTablesWithCounts(): Promise<TableWithCount[]> {
   const tables = await sqlModel<{ name: string }>(
     "SELECT name FROM sqlite_master WHERE type='table' AND name NOT LIKE 'sqlite_%'",
   )
-  const entries: TableEntry[] = []
+  const entries: TableWithCount[] = []
   for (const { name } of tables) entries.push({ name, count: await countRows(name) })
   return entries
 }
 
 /** Ignores the search if the table has none of the searchable columns. */
-export async function readTablePage(table: string, search: string, number: number): Promise<TablePage> {
+export async function readTablePage(table: string, search: string, pageNumber: number): Promise<TablePage> {
   const columnRows = await sqlModel<{ name: string }>('SELECT name FROM pragma_table_info(?)', [table])
   const columns = columnRows.map(({ name }) => name)
   const searchedColumns = search ? SEARCHABLE_COLUMNS.filter((column) => columns.includes(column)) : []
   const where = searchedColumns.map((column) => `${column} LIKE ?`).join(' OR ')
   const values = searchedColumns.map(() => `%${search}%`)
   const total = await countRows(table, where, values)
-  const rows = await pageModel(table, { column: '*', where, count: PAGE_SIZE, number }, values)
+  const rows = await pageModel(table, { column: '*', where, count: PAGE_SIZE, number: pageNumber }, values)
   return { columns, rows, total }
 }

@@ -11,7 +11,7 @@ import { wrapMethod } from '@/platform/wrap-method'
 
 const WINDOW_MS = 3_000
 const MAX_PER_WINDOW = 20
-const MAX_ARGS = 3
+const MAX_SHOWN_ARGS = 3
 const MAX_ARG_CHARS = 2_000
 const MAX_PREVIEW_KEYS = 12
 const MAX_STACK_LINES = 3
@@ -32,7 +32,7 @@ type PrintFunction = (...args: unknown[]) => void
 
 const createRateWindow = () => ({ start: Number.NEGATIVE_INFINITY, count: 0, dropped: 0 })
 
-const state = {
+const guardState = {
   level: LOG_LEVELS.error,
   forceOn: false,
   forceMute: false,
@@ -62,15 +62,17 @@ function shortenValue(value: unknown): unknown {
 }
 
 export function shortenArgs(args: readonly unknown[]): unknown[] {
-  const shownArgs = args.slice(0, MAX_ARGS).map((value) => maskPersonalData(shortenValue(value)))
-  return args.length > MAX_ARGS ? [...shownArgs, `…(另有 ${args.length - MAX_ARGS} 个参数)`] : shownArgs
+  const shownArgs = args.slice(0, MAX_SHOWN_ARGS).map((value) => maskPersonalData(shortenValue(value)))
+  return args.length > MAX_SHOWN_ARGS
+    ? [...shownArgs, `…(另有 ${args.length - MAX_SHOWN_ARGS} 个参数)`]
+    : shownArgs
 }
 
 /**
  * Counts a message, and returns false if it exceeds the limit. 20 messages in 3 seconds are enough to see what is wrong.
  */
 function consumeRateLimit(method: 'warn' | 'error', printOriginal: PrintFunction): boolean {
-  const rateWindow = state.windows[method]
+  const rateWindow = guardState.windows[method]
   const now = performance.now()
   if (now - rateWindow.start >= WINDOW_MS) {
     if (rateWindow.dropped)
@@ -82,18 +84,19 @@ function consumeRateLimit(method: 'warn' | 'error', printOriginal: PrintFunction
     return true
   }
   rateWindow.dropped++
-  state.totals.dropped++
+  guardState.totals.dropped++
   return false
 }
 
-const isMuted = (level: LogLevel) => !state.forceOn && (state.forceMute || LOG_LEVELS[level] > state.level)
+const isMuted = (level: LogLevel) =>
+  !guardState.forceOn && (guardState.forceMute || LOG_LEVELS[level] > guardState.level)
 
 function printIfAllowed(method: ConsoleMethod, printOriginal: PrintFunction, args: readonly unknown[]): void {
-  state.totals[method]++
+  guardState.totals[method]++
   if ((method === 'warn' || method === 'error') && !consumeRateLimit(method, printOriginal)) return
   const level = LEVEL_OF[method]
   if (isMuted(level)) {
-    state.totals.droppedByLevel++
+    guardState.totals.droppedByLevel++
     return
   }
   const shownArgs = shortenArgs(args)
@@ -110,7 +113,7 @@ function printIfAllowed(method: ConsoleMethod, printOriginal: PrintFunction, arg
   }
 }
 
-const wrappers = (Object.keys(LEVEL_OF) as ConsoleMethod[]).map((method) => ({
+const consoleWrappers = (Object.keys(LEVEL_OF) as ConsoleMethod[]).map((method) => ({
   method,
   // Prints a trace with `console.log`, because `console.trace` would add the stack of this guard.
   wrapper: (printOriginal: PrintFunction, ...args: unknown[]) =>
@@ -120,19 +123,27 @@ const wrappers = (Object.keys(LEVEL_OF) as ConsoleMethod[]).map((method) => ({
 function setLogLevel(name: string): number {
   if (name in LOG_LEVELS) {
     const windows = { warn: createRateWindow(), error: createRateWindow() }
-    Object.assign(state, { level: LOG_LEVELS[name as LevelName], forceOn: false, forceMute: false, windows })
+    Object.assign(guardState, {
+      level: LOG_LEVELS[name as LevelName],
+      forceOn: false,
+      forceMute: false,
+      windows,
+    })
     logGovernor.resetRepeats()
   }
-  return state.level
+  return guardState.level
 }
 
-const getLevelName = () => Object.entries(LOG_LEVELS).find(([, value]) => value === state.level)?.[0]
+const getCurrentLevelName = () =>
+  Object.entries(LOG_LEVELS).find(([, value]) => value === guardState.level)?.[0]
 
 /** Returns true if a method had to be wrapped: at the first call, or after other code has replaced the wrapper. */
 function ensureConsoleGuard(): boolean {
-  const target: Record<ConsoleMethod, PrintFunction> = console
-  const originalLog = target.log
-  const newWrappers = wrappers.filter(({ method, wrapper }) => wrapMethod(target, method, wrapper))
+  const consoleMethods: Record<ConsoleMethod, PrintFunction> = console
+  const originalLog = consoleMethods.log
+  const newWrappers = consoleWrappers.filter(({ method, wrapper }) =>
+    wrapMethod(consoleMethods, method, wrapper),
+  )
   if (newWrappers.some(({ method }) => method === 'log')) printDirectly = originalLog
   return newWrappers.length > 0
 }
@@ -144,29 +155,33 @@ export function installConsoleGuard(): void {
   })
   exposeToConsole({
     __logOn() {
-      state.forceOn = true
+      guardState.forceOn = true
       printDirectly("[ConsoleGuard] 调试输出已全部打开，用 __logLevel('error') 恢复")
       return true
     },
     __logOff() {
-      state.forceOn = false
+      guardState.forceOn = false
       return true
     },
     __logMute() {
-      Object.assign(state, { forceMute: true, forceOn: false })
+      Object.assign(guardState, { forceMute: true, forceOn: false })
       return true
     },
     __logUnmute() {
-      state.forceMute = false
+      guardState.forceMute = false
       return true
     },
     __logLevel(name: string) {
       const level = setLogLevel(name)
-      printDirectly(`[ConsoleGuard] 日志级别 = ${getLevelName()}`)
+      printDirectly(`[ConsoleGuard] 日志级别 = ${getCurrentLevelName()}`)
       return level
     },
     __logStats() {
-      const stats = structuredClone({ ...state, level: getLevelName(), governor: logGovernor.getStats() })
+      const stats = structuredClone({
+        ...guardState,
+        level: getCurrentLevelName(),
+        governor: logGovernor.getStats(),
+      })
       printDirectly(stats)
       return stats
     },

@@ -12,7 +12,7 @@ const BEAT_INTERVAL_MS = 20_000
 const GAP_THRESHOLD_MS = 30_000
 const MAX_RECORDS = 40
 
-interface Snapshot {
+interface HeartbeatSnapshot {
   at: number
   runSec: number
   beats: number
@@ -21,42 +21,42 @@ interface Snapshot {
   heapMB?: number
   census: ReturnType<typeof countPendingWork>
 }
-type HeartbeatRecord = Snapshot & ({ kind: 'beat'; lateMs: number } | { kind: 'gap'; gapMs: number })
+type HeartbeatRecord = HeartbeatSnapshot & ({ kind: 'beat'; lateMs: number } | { kind: 'gap'; gapMs: number })
 
-const records = createRingBuffer<HeartbeatRecord>(MAX_RECORDS)
-const state = { beats: 0, gaps: 0, worstGapMs: 0, lastBeatAt: 0 }
+const heartbeatRecords = createRingBuffer<HeartbeatRecord>(MAX_RECORDS)
+const heartbeatStats = { beats: 0, gaps: 0, worstGapMs: 0, lastBeatAt: 0 }
 
-function recordBeat(lateMs: number): void {
+function recordHeartbeat(lateMs: number): void {
   const { depth, paths } = getPageStack()
-  const snapshot: Snapshot = {
+  const snapshot: HeartbeatSnapshot = {
     at: Date.now(),
     runSec: getRunSec(),
-    beats: state.beats,
+    beats: heartbeatStats.beats,
     depth,
     page: paths.at(-1) ?? '',
     ...readHeapMB(),
     census: countPendingWork(),
   }
   if (lateMs >= GAP_THRESHOLD_MS) {
-    state.gaps++
-    state.worstGapMs = Math.max(state.worstGapMs, lateMs)
+    heartbeatStats.gaps++
+    heartbeatStats.worstGapMs = Math.max(heartbeatStats.worstGapMs, lateMs)
     const gapRecord = { kind: 'gap', gapMs: lateMs, ...snapshot } as const
-    records.add(gapRecord)
+    heartbeatRecords.add(gapRecord)
     fileLogger.error(LOG_TAG, `主线程停顿 ${lateMs}ms：心跳断档（这段时间 JS 没在跑）`, gapRecord)
   }
-  state.beats++
-  state.lastBeatAt = snapshot.at
+  heartbeatStats.beats++
+  heartbeatStats.lastBeatAt = snapshot.at
   const beatRecord = { kind: 'beat', lateMs, ...snapshot } as const
-  records.add(beatRecord)
+  heartbeatRecords.add(beatRecord)
   fileLogger.warn(LOG_TAG, '心跳', beatRecord)
 }
 
 export const getUiResponseHeartbeatState = () => ({
-  ...state,
-  lastBeatAgoMs: state.lastBeatAt ? Date.now() - state.lastBeatAt : -1,
+  ...heartbeatStats,
+  lastBeatAgoMs: heartbeatStats.lastBeatAt ? Date.now() - heartbeatStats.lastBeatAt : -1,
   beatIntervalMs: BEAT_INTERVAL_MS,
   gapThresholdMs: GAP_THRESHOLD_MS,
-  records: records.last(),
+  records: heartbeatRecords.last(),
 })
 
 function formatRecord(record: HeartbeatRecord): string {
@@ -68,9 +68,9 @@ function formatRecord(record: HeartbeatRecord): string {
 }
 
 export function getUiResponseHeartbeatText(count = 20): string {
-  const lastRecords = records.last(count)
+  const lastRecords = heartbeatRecords.last(count)
   if (!lastRecords.length) return '(暂无心跳记录：可能尚未安装，或距安装不足一个周期)'
-  const { beats, gaps, worstGapMs } = state
+  const { beats, gaps, worstGapMs } = heartbeatStats
   return [
     `UI 心跳：${beats} 次，停顿断档 ${gaps} 次，最坏 ${worstGapMs}ms`,
     ...lastRecords.map(formatRecord),
@@ -78,7 +78,7 @@ export function getUiResponseHeartbeatText(count = 20): string {
 }
 
 export function installUiResponseHeartbeat(): void {
-  repeatWhileVisible(BEAT_INTERVAL_MS, recordBeat)
+  repeatWhileVisible(BEAT_INTERVAL_MS, recordHeartbeat)
   exposeToConsole({
     __uiHeartbeat: getUiResponseHeartbeatState,
     __uiHeartbeatText: getUiResponseHeartbeatText,

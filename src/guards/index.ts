@@ -6,7 +6,7 @@ import { trackWriteRequests } from './app-busy'
 import { installConsoleGuard } from './console'
 import { installUiResponseHeartbeat } from './heartbeat'
 import { getLeakProbeFlags } from './leaks/flags'
-import { measureWithDebugTools } from './measuring'
+import { measureWhileDebugging } from './measuring'
 import { installAppMemoryPressureGuard } from './memory/guard'
 import { installOverlayGuard } from './overlays'
 import { recordUncaughtErrors } from './uncaught'
@@ -24,7 +24,7 @@ const GUARD_INSTALLERS = [
   trackWriteRequests,
   installUiResponseHeartbeat,
   installAppMemoryPressureGuard,
-  measureWithDebugTools,
+  measureWhileDebugging,
   installLeakProbes,
 ]
 

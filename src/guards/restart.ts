@@ -8,7 +8,7 @@ import { platform } from '@/platform'
  * Restarts the application after storing all data. Returns false if the doctor stays with unsaved changes, or if the
  * device can't store all data.
  */
-export async function restartApp(reason: object = {}, prepare = async () => {}): Promise<boolean> {
+export async function restartApp(reason: object = {}, beforeRestart = async () => {}): Promise<boolean> {
   if (!(await confirmLeaving())) return false
   platform.events.emit('app:givenUp')
   fileLogger.warn('MEMORY-GUARD', '准备重启 App（先落盘待写数据）', reason)
@@ -20,7 +20,7 @@ export async function restartApp(reason: object = {}, prepare = async () => {}):
     $toast('有数据还没有保存到设备，请先清理设备空间，再重启', 'warning')
     return false
   }
-  await prepare()
+  await beforeRestart()
   platform.runtime.restart()
   return true
 }

@@ -35,7 +35,7 @@ interface ClickRecord {
 const navClickRing = createRingBuffer<ClickRecord>(NAV_CLICK_RING_MAX)
 let navClickSeq = 0
 
-function addRecord(
+function addClickRecord(
   stage: ClickRecord['stage'],
   click: number,
   details: Pick<ClickRecord, 'label' | 'outcome'> & Record<string, unknown>,
@@ -62,7 +62,7 @@ export function beginNavClickLog(
   const clickNumber = ++navClickSeq
   let hasOutcome = false
   let isWorkRunning = false
-  const clickRecord = addRecord('click', clickNumber, {
+  const clickRecord = addClickRecord('click', clickNumber, {
     source,
     label: entry?.name1 || entry?.name || '',
     routeKey: entry?.routeKey ?? '',
@@ -75,7 +75,11 @@ export function beginNavClickLog(
     settle(outcome, details) {
       if (hasOutcome) return
       hasOutcome = true
-      fileLogger.warn(NAV_CLICK_TAG, '点击结果', addRecord('result', clickNumber, { outcome, ...details }))
+      fileLogger.warn(
+        NAV_CLICK_TAG,
+        '点击结果',
+        addClickRecord('result', clickNumber, { outcome, ...details }),
+      )
     },
     async during(work) {
       isWorkRunning = true
@@ -88,7 +92,7 @@ export function beginNavClickLog(
     expire(waitedMs) {
       if (hasOutcome || isWorkRunning) return
       const text = '菜单点击后没有任何结果（点击已到达脚本层，但没有从任何出口离开）'
-      fileLogger.error(NAV_CLICK_TAG, text, addRecord('no-result', clickNumber, { waitedMs }))
+      fileLogger.error(NAV_CLICK_TAG, text, addClickRecord('no-result', clickNumber, { waitedMs }))
     },
   }
 }

@@ -19,7 +19,7 @@ export function resolveWithTimeout(
         resolve(undefined)
       }, PRECHECK_TIMEOUT_MS)
     }
-    const ask = async <T>(askQuestion: () => Promise<T>): Promise<T> => {
+    const askWithPausedTimeout = async <T>(askQuestion: () => Promise<T>): Promise<T> => {
       if (hasTimedOut) throw new Error('The time for this look-up is over')
       clearTimeout(timer)
       try {
@@ -29,7 +29,7 @@ export function resolveWithTimeout(
       }
     }
     startTimer()
-    resolver({ certNum, ask })
+    resolver({ certNum, ask: askWithPausedTimeout })
       .then(resolve, reject)
       .finally(() => clearTimeout(timer))
   })

@@ -16,19 +16,19 @@ import { beginNavClickLog, type TrackedClick } from './click-log'
 import { useRecordSwitch } from './use-record-switch'
 
 /** How long the header ignores further clicks. */
-const MENU_LOCK_MS = 800
-const BACK_LOCK_MS = 400
+const MENU_CLICK_LOCK_MS = 800
+const BACK_CLICK_LOCK_MS = 400
 
 const kinds: readonly RecordKind[] = Object.values(recordKinds)
 /** Visit pages that are shown as tabs. They share one menu entry. */
-const tabPages = kinds.flatMap(({ tab, page }) => (tab ? [page] : []))
+const tabPagePaths = kinds.flatMap(({ tab, page }) => (tab ? [page] : []))
 
 const isListPage = ({ route }: OpenPage) => kinds.some(({ list }) => list === `/${route}`)
-const getListPage = (record?: OpenRecord) =>
+const getListPath = (record?: OpenRecord) =>
   kinds.find(({ page }) => page === `/${record?.page.route}`)?.list ?? HOME_PAGE
 
 const opensPage = ({ url, url1 = url }: MenuEntry, page: string) =>
-  url1 === page || (tabPages.includes(url1) && tabPages.includes(page))
+  url1 === page || (tabPagePaths.includes(url1) && tabPagePaths.includes(page))
 
 export function useHeaderNavigation() {
   const appStore = useAppStore()
@@ -37,11 +37,13 @@ export function useHeaderNavigation() {
   let unlockTimer: ReturnType<typeof setTimeout> | undefined
   const { pendingEntry, switchRecord } = useRecordSwitch((click) => click !== latestClick)
 
-  const openRecord = computed(getOpenRecord)
-  const isDetailMenu = computed(() => openRecord.value !== undefined)
+  const currentOpenRecord = computed(getOpenRecord)
+  const isDetailMenu = computed(() => currentOpenRecord.value !== undefined)
 
   const detailMenus = computed<readonly MenuEntry[]>(() => {
-    const pageList = navigationState.navMenuList.find(({ id }) => id === openRecord.value?.moduleId)?.pageList
+    const pageList = navigationState.navMenuList.find(
+      ({ id }) => id === currentOpenRecord.value?.moduleId,
+    )?.pageList
     if (pageList?.length) return pageList
     return appStore.moudleMenu.length ? appStore.moudleMenu : getDefaultDetailMenu()
   })
@@ -49,12 +51,12 @@ export function useHeaderNavigation() {
   /** Records without a menu entry keep the entry of the page from which they were opened. */
   const activeMenuType = computed(
     () =>
-      detailMenus.value.find((entry) => opensPage(entry, `/${openRecord.value?.page.route}`))?.type ??
+      detailMenus.value.find((entry) => opensPage(entry, `/${currentOpenRecord.value?.page.route}`))?.type ??
       appStore.pageActive,
   )
 
   /** Returns undefined if the click follows too soon after the last one. */
-  function startClick(source: 'menu' | 'back', lockMs: number, entry?: MenuEntry): TrackedClick | undefined {
+  function acceptClick(source: 'menu' | 'back', lockMs: number, entry?: MenuEntry): TrackedClick | undefined {
     const click = beginNavClickLog(source, entry, isNavigating)
     if (isNavigating) {
       click.settle('debounced')
@@ -77,7 +79,7 @@ export function useHeaderNavigation() {
 
   /** Returns to the topmost open list, even if the record was opened from another record. */
   async function gotoBack(): Promise<void> {
-    const click = startClick('back', BACK_LOCK_MS)
+    const click = acceptClick('back', BACK_CLICK_LOCK_MS)
     if (!click) return
     try {
       const pages = platform.navigation.pages()
@@ -87,7 +89,7 @@ export function useHeaderNavigation() {
       else {
         // A record that was opened from the home page has no module menu yet.
         if (!appStore.moudleMenu.length) appStore.setActiveMenuList(detailMenus.value)
-        await $goLevel1(getListPage(openRecord.value))
+        await $goLevel1(getListPath(currentOpenRecord.value))
       }
       platform.events.emit('refresh', { refresh: true })
       click.settle('back')
@@ -98,15 +100,15 @@ export function useHeaderNavigation() {
   }
 
   async function gotoPage(target: MenuEntry | 'home'): Promise<void> {
-    const click = startClick('menu', MENU_LOCK_MS, target === 'home' ? undefined : target)
+    const click = acceptClick('menu', MENU_CLICK_LOCK_MS, target === 'home' ? undefined : target)
     if (click) await navigate(target, click)
   }
 
   async function navigate(target: MenuEntry | 'home', click: TrackedClick): Promise<void> {
     try {
       // Entries without a `routeKey` open their own page, even from a record.
-      if (target !== 'home' && target.routeKey && openRecord.value)
-        return await switchRecord(openRecord.value, target, click)
+      if (target !== 'home' && target.routeKey && currentOpenRecord.value)
+        return await switchRecord(currentOpenRecord.value, target, click)
       if (!(await confirmNavigation(click))) return
       if (target === 'home') {
         appStore.clearActiveMenuList()

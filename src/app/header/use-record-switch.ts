@@ -62,14 +62,14 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
    * Opens the record's page, or returns to it if it is still open below this one: two open copies could overwrite each
    * other.
    */
-  async function openDetail({ url, params, notice }: DetailTarget, click: TrackedClick): Promise<void> {
-    const openPage = findOpenPage(normalizePagePath(url), getOpenCertNum())
-    if (openPage) await returnToPage(openPage)
+  async function openRecordPage({ url, params, notice }: DetailTarget, click: TrackedClick): Promise<void> {
+    const alreadyOpenPage = findOpenPage(normalizePagePath(url), getOpenCertNum())
+    if (alreadyOpenPage) await returnToPage(alreadyOpenPage)
     else {
       if (notice) $toast(notice)
       await $goLevel2(url, getOpenCertNum(), 'redirectTo', params)
     }
-    click.settle('navigated', { via: openPage ? 'back' : 'redirectTo', url })
+    click.settle('navigated', { via: alreadyOpenPage ? 'back' : 'redirectTo', url })
   }
 
   /** Asks the page to save its record. Returns false if that fails. The page has then told the doctor why. */
@@ -99,18 +99,18 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
     const target = await findRecord(entry, click)
     if (!target) return
     const guard = findPageGuard(page)
-    if (guard && !guard.hasUnsavedChanges()) return openDetail(target, click)
+    if (guard && !guard.hasUnsavedChanges()) return openRecordPage(target, click)
 
     click.settle('confirm-popup')
     const canSave = guard !== undefined && findPage(page.route)?.savesOnSwitch === true
     const answer = await askSwitchMenu(entry.name1 || entry.name || '目标模块', canSave, guard?.subject?.())
     if (answer === 'discard') {
       guard?.dropChanges()
-      await openDetail(target, click)
+      await openRecordPage(target, click)
     } else if (answer === 'save' && (await saveOpenRecord(page, entry))) {
       // Searches again, because saving may have changed the result.
       const targetAfterSave = await findRecord(entry, click)
-      if (targetAfterSave) await openDetail(targetAfterSave, click)
+      if (targetAfterSave) await openRecordPage(targetAfterSave, click)
     }
   }
 

@@ -32,7 +32,7 @@ function getUnrestrictedModules(): MenuModule[] {
   ]
 }
 
-export function buildCards(permission: MenuPermission, settings: SetOptions): MenuModule[] {
+export function createHomeCards(permission: MenuPermission, settings: SetOptions): MenuModule[] {
   const permittedModules = totalMenuList(settings)
     .filter(({ id }) => hasMenuPermission(id, permission))
     .map((module) => ({

@@ -1,5 +1,5 @@
 /** Texts in the language of the device. All other texts are only Chinese. */
-const texts = {
+const textsByLocale = {
   'zh-Hans': {
     'login.field.username': '账号',
     'login.field.password': '密码',
@@ -20,7 +20,7 @@ const texts = {
   },
 } as const
 
-type Locale = keyof typeof texts
+type Locale = keyof typeof textsByLocale
 
 function getLocale(language: string): Locale {
   if (/^zh\b.*\b(hant|tw|hk|mo)\b/i.test(language)) return 'zh-Hant'
@@ -29,6 +29,6 @@ function getLocale(language: string): Locale {
 
 const locale = getLocale(globalThis.navigator?.language ?? '')
 
-export function t(key: keyof (typeof texts)['zh-Hans']): string {
-  return texts[locale][key]
+export function t(key: keyof (typeof textsByLocale)['zh-Hans']): string {
+  return textsByLocale[locale][key]
 }

@@ -4,7 +4,7 @@
  */
 import { type GattCharacteristic, type GattService, platform } from '@/platform'
 import { logDeviceEvent } from '../connection/diagnostics'
-import { createDriver, type ManagedDriver, type Session, WrongDeviceError } from '../connection/driver'
+import { createDriver, type DeviceSession, type ManagedDriver, WrongDeviceError } from '../connection/driver'
 import { sleep } from '../connection/timing'
 import { emitReading } from '../emit-reading'
 import { findCharacteristic, RECORD_ACCESS_CONTROL_POINT, toFullUuid } from '../gatt'
@@ -29,7 +29,7 @@ export const MONITOR_CHANNEL_UUIDS = {
 
 /** After this time without a result, the measurement counts as failed. */
 const RESULT_TIMEOUT_MS = 45_000
-const START_TIMEOUT_MS = 20_000
+const MEASUREMENT_START_TIMEOUT_MS = 20_000
 const MIN_MEASUREMENT_PAUSE_MS = 6_000
 /** How long a result and a failure are shown. */
 const RESULT_DISPLAY_MS = 8_000
@@ -64,15 +64,15 @@ const IDLE_PROGRESS: MeasurementProgress = {
   failedAt: 0,
 }
 
-function createMonitor(): BloodPressureDriver & ManagedDriver {
+function createBloodPressureMonitor(): BloodPressureDriver & ManagedDriver {
   let progress = IDLE_PROGRESS
-  let stateTimer: ReturnType<typeof setTimeout> | undefined
+  let stateEndTimer: ReturnType<typeof setTimeout> | undefined
   let commandCharacteristic: GattCharacteristic | undefined
   let recordsCharacteristic: GattCharacteristic | undefined
   /** When the monitor was last asked for stored records, or 0. */
   let recordsRequestedAt = 0
   /** A measurement that the monitor has started and not finished. It is kept when the connection is lost. */
-  let runningMeasurement: { session: Session; at: number } | undefined
+  let runningMeasurement: { session: DeviceSession; at: number } | undefined
   let resubscribeTimer: ReturnType<typeof setTimeout> | undefined
   /** ID of the monitor that rejected a repeated subscription. Another attempt would only cost the connection again. */
   let failedResubscribeId = ''
@@ -115,10 +115,10 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     platform.events.emit('yuwellBpDeviceInfo', getDeviceInfo())
     const now = Date.now()
     const { timeoutAt, failedAt, lastMeasureAt } = progress
-    const stateEnds = [timeoutAt, failedAt + FAILURE_DISPLAY_MS, lastMeasureAt + RESULT_DISPLAY_MS]
-    const nextStateEnd = Math.min(...stateEnds.filter((end) => end > now))
-    clearTimeout(stateTimer)
-    if (Number.isFinite(nextStateEnd)) stateTimer = setTimeout(onStateEnd, nextStateEnd - now)
+    const stateEndTimes = [timeoutAt, failedAt + FAILURE_DISPLAY_MS, lastMeasureAt + RESULT_DISPLAY_MS]
+    const nextStateEnd = Math.min(...stateEndTimes.filter((end) => end > now))
+    clearTimeout(stateEndTimer)
+    if (Number.isFinite(nextStateEnd)) stateEndTimer = setTimeout(onStateEnd, nextStateEnd - now)
   }
 
   function onStateEnd(): void {
@@ -150,10 +150,10 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
       timeoutAt: 0,
     })
 
-  const findRunningMeasurement = ({ deviceId }: Session) =>
+  const findRunningMeasurement = ({ deviceId }: DeviceSession) =>
     runningMeasurement?.session.deviceId === deviceId ? runningMeasurement : undefined
 
-  function onMeasurement(bytes: Uint8Array, session: Session, listeningSince: number): void {
+  function onMeasurement(bytes: Uint8Array, session: DeviceSession, listeningSince: number): void {
     const frame = parsePressureFrame(bytes)
     if (!frame) return
     const now = Date.now()
@@ -172,14 +172,14 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     updateProgress({ ...IDLE_PROGRESS, cmdState: progress.cmdState && 'ok', lastMeasureAt: now })
     if (!times) return
     const values = toPressureValues(frame)
-    const isNew = now - times.measuredAt < RESULT_DISPLAY_MS
-    if (isNew && frame.issues.length) {
+    const isNewResult = now - times.measuredAt < RESULT_DISPLAY_MS
+    if (isNewResult && frame.issues.length) {
       showFailure({ message: `测量异常：${frame.issues.join('、')}`, fix: '请按提示调整后重新测量', tag: '' })
-    } else if (isNew && !values) showFailure({ message: '没有测得血压', fix: '请重新测量', tag: '' })
+    } else if (isNewResult && !values) showFailure({ message: '没有测得血压', fix: '请重新测量', tag: '' })
     if (values) emitReading('YUWELL-BPM', session, values, times)
   }
 
-  function onNotice(bytes: Uint8Array, session: Session): void {
+  function onNotice(bytes: Uint8Array, session: DeviceSession): void {
     const notice = parseMonitorNotice(bytes)
     if (!notice) return
     if (notice === 'started') {
@@ -202,7 +202,7 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     }
   }
 
-  async function subscribe(services: GattService[], session: Session): Promise<void> {
+  async function subscribe(services: GattService[], session: DeviceSession): Promise<void> {
     const measurementCharacteristic = findCharacteristic(
       services,
       BLOOD_PRESSURE_UUIDS.service,
@@ -233,7 +233,7 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     )
   }
 
-  function resubscribeIfSilent(characteristic: GattCharacteristic, session: Session): void {
+  function resubscribeIfSilent(characteristic: GattCharacteristic, session: DeviceSession): void {
     const measurementEnd = Math.max(
       progress.timeoutAt,
       (findRunningMeasurement(session)?.at ?? 0) + MAX_MEASUREMENT_MS,
@@ -252,7 +252,7 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
    * Subscribes to the monitor's notices, and requests the result of a measurement that ended while the application
    * wasn't connected.
    */
-  async function completeSetup(services: GattService[], session: Session): Promise<void> {
+  async function completeSetup(services: GattService[], session: DeviceSession): Promise<void> {
     const wasSubscribedLate = Date.now() - session.connectedAt > LATE_SUBSCRIPTION_MS
     await findCharacteristic(services, MONITOR_CHANNEL_UUIDS.service, MONITOR_CHANNEL_UUIDS.notices)?.listen(
       (bytes) => {
@@ -295,7 +295,7 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
       ...IDLE_PROGRESS,
       cmdState: 'pending',
       cmdMsg: '指令已发送，等待设备开始测量…',
-      timeoutAt: Date.now() + START_TIMEOUT_MS,
+      timeoutAt: Date.now() + MEASUREMENT_START_TIMEOUT_MS,
     })
   }
 
@@ -308,4 +308,4 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
   }
 }
 
-export const bp: BloodPressureDriver & ManagedDriver = createMonitor()
+export const bp: BloodPressureDriver & ManagedDriver = createBloodPressureMonitor()

@@ -37,11 +37,11 @@ export function parsePressureFrame(bytes: Uint8Array): PressureFrame | undefined
     keepInRange(readRounded(at, hasFlag(0) ? MMHG_PER_KPA : 1), 1, MAX_PRESSURE)
 
   // A frame may be cut off. Incomplete fields are undefined.
-  let at = 7
+  let byteOffset = 7
   const readField = <Value>(bit: number, length: number, read: (at: number) => Value): Value | undefined => {
     if (!hasFlag(bit)) return undefined
-    at += length
-    return at <= bytes.length ? read(at - length) : undefined
+    byteOffset += length
+    return byteOffset <= bytes.length ? read(byteOffset - length) : undefined
   }
   const clock = hasFlag(1) ? (readField(1, 7, (start) => readDateTime(bytes, start)) ?? 0) : undefined
   const pulse = readField(2, 2, (start) => keepPlausiblePulse(readRounded(start)))

@@ -4,7 +4,7 @@ import '../events'
 import type { BleUiState, ConnectionStatus } from '../types'
 
 /** Names of the events that report a connection state. */
-export type StatusEvent = {
+export type StatusEventName = {
   [Name in keyof AppEvents]: AppEvents[Name] extends BleUiState ? Name : never
 }[keyof AppEvents]
 
@@ -35,7 +35,7 @@ const STATUS_TEXTS: Readonly<Record<ConnectionStatus, string>> = {
   disconnected: '未连接',
 }
 
-function getStatus(flags: ConnectionFlags): ConnectionStatus {
+function getConnectionStatus(flags: ConnectionFlags): ConnectionStatus {
   if (!flags.bound) return 'unbound'
   if (flags.connected && flags.subscribed) return 'connected'
   if (flags.connected || flags.connecting) return 'connecting'
@@ -44,14 +44,14 @@ function getStatus(flags: ConnectionFlags): ConnectionStatus {
 }
 
 function createUiState(flags: ConnectionFlags): BleUiState {
-  const state = getStatus(flags)
+  const state = getConnectionStatus(flags)
   let text = STATUS_TEXTS[state]
   if (state === 'connecting' && flags.connected) text = '已连接，准备中…'
   else if (state !== 'connected' && state !== 'unbound') text = flags.detail || text
   return { state, text, retryMode: flags.retryMode }
 }
 
-export function createConnectionState(event: StatusEvent) {
+export function createConnectionState(event: StatusEventName) {
   const flags: ConnectionFlags = {
     bound: false,
     connected: false,
@@ -63,7 +63,7 @@ export function createConnectionState(event: StatusEvent) {
     justLost: false,
     detail: '',
   }
-  let timer: ReturnType<typeof setTimeout> | undefined
+  let emitTimer: ReturnType<typeof setTimeout> | undefined
   const getUI = () => createUiState(flags)
   return {
     event,
@@ -71,8 +71,8 @@ export function createConnectionState(event: StatusEvent) {
     isPageActive: () => flags.pageActive,
     update(changes: Partial<ConnectionFlags>) {
       Object.assign(flags, changes)
-      clearTimeout(timer)
-      timer = setTimeout(() => platform.events.emit(event, getUI()), EMIT_DELAY_MS)
+      clearTimeout(emitTimer)
+      emitTimer = setTimeout(() => platform.events.emit(event, getUI()), EMIT_DELAY_MS)
     },
   }
 }

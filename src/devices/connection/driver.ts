@@ -1,8 +1,8 @@
 /** Connects to one device and subscribes to its measurements. Each device type adds a `DriverProfile`. */
 import { type BluetoothConnection, type GattCharacteristic, type GattService, platform } from '@/platform'
 import { findBatteryCharacteristic, readBatteryLevel } from '../gatt'
-import type { ConnectableType, DeviceDriver, DriverState } from '../types'
-import { type ConnectionState, createConnectionState, type StatusEvent } from './connection-state'
+import type { ConnectableDeviceType, DeviceDriver, DriverState } from '../types'
+import { type ConnectionState, createConnectionState, type StatusEventName } from './connection-state'
 import { logDeviceEvent } from './diagnostics'
 import { sleep, withTimeout } from './timing'
 
@@ -17,7 +17,7 @@ const SUBSCRIBE_RETRY_DELAY_MS = 500
 const SETUP_TIMEOUT_MS = 8_000
 
 /** A connection to a device, as its driver sees it. */
-export interface Session {
+export interface DeviceSession {
   deviceId: string
   name: string
   connectedAt: number
@@ -35,25 +35,25 @@ export class WrongDeviceError extends Error {
 }
 
 export interface DriverProfile {
-  devType: ConnectableType
+  devType: ConnectableDeviceType
   /** Emitted when the connection state changes. */
-  status: StatusEvent
+  status: StatusEventName
   /** Subscribes to the measurements. Throws `WrongDeviceError` if the device doesn't offer them. */
-  subscribe(services: GattService[], session: Session): Promise<void>
+  subscribe(services: GattService[], session: DeviceSession): Promise<void>
   /** Runs when the connection or the battery level has changed. */
   onStateChange?(): void
 }
 
 /** A driver with the functions that the reconnector needs. */
 export interface ManagedDriver extends DeviceDriver {
-  devType: ConnectableType
+  devType: ConnectableDeviceType
   connectionState: ConnectionState
   /** Sets the listener for lost connections. It doesn't run after `disconnect`. */
   setOnDisconnected(listener: () => void): void
 }
 
 /** An attempt to connect, and then the connection itself. */
-interface ConnectionAttempt extends Session {
+interface ConnectionAttempt extends DeviceSession {
   abortController: AbortController
   connection?: BluetoothConnection
   whenConnected: Promise<boolean>

@@ -3,7 +3,7 @@ import { type BluetoothPeripheral, platform } from '@/platform'
 import { findBoundDevice, readBindList, setBoundDevice } from '../bind-list'
 import { logDeviceEvent } from './diagnostics'
 import { type ManagedDriver, WrongDeviceError } from './driver'
-import { scan, waitForSelection } from './scan'
+import { scanForDevices, waitForSelection } from './scan'
 import { withTimeout } from './timing'
 
 export interface ReconnectPolicy {
@@ -62,7 +62,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
   /** When the doctor asked for the device, or 0. */
   let forcedRetrySince = 0
   /** When the connection was lost, or 0. */
-  let lostAt = 0
+  let connectionLostAt = 0
   /** Since when neither a page nor the doctor has needed the device, or 0. */
   let idleSince = 0
   /**
@@ -76,11 +76,11 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
   let pageMissCount = 0
   let silentScanCount = 0
 
-  const isJustLost = () => Date.now() - lostAt < JUST_LOST_PERIOD_MS
+  const isJustLost = () => Date.now() - connectionLostAt < JUST_LOST_PERIOD_MS
 
   /** Sets when the connection was lost. For some seconds after that, searches follow each other quickly. */
   function setLostAt(time: number): void {
-    lostAt = time
+    connectionLostAt = time
     connectionState.update({ justLost: time > 0 })
   }
 
@@ -142,7 +142,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
   }
 
   /** Shows a problem that another attempt can't solve, and schedules none. */
-  function giveUp(text: string): void {
+  function stopRetrying(text: string): void {
     setLostAt(0)
     setForcedRetrySince(0)
     setStatusDetail(text)
@@ -164,7 +164,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
       isBoundDevice(device) || (Boolean(policy.brand?.test(device.name)) && !boundIds.includes(device.id))
     setStatusDetail('正在搜索设备…')
     connectionState.update({ scanning: true })
-    const candidates = await scan({
+    const candidates = await scanForDevices({
       timeout,
       isWanted: isCandidate,
       isBest: isBoundDevice,
@@ -190,7 +190,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
       '浏览器没有回应',
     )
     if (searchAbortController.signal.aborted) return
-    if (bluetoothState === 'unsupported') return giveUp('此浏览器不支持蓝牙设备')
+    if (bluetoothState === 'unsupported') return stopRetrying('此浏览器不支持蓝牙设备')
     if (bluetoothState === 'off') {
       setLostAt(0)
       clearTimeout(retryTimer)
@@ -198,7 +198,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
       return setStatusDetail('蓝牙未打开，请先打开蓝牙')
     }
     if (!rememberedDevices.some(({ id }) => id === boundDevice.id))
-      return giveUp('请点“重连”，再选择一次设备')
+      return stopRetrying('请点“重连”，再选择一次设备')
 
     const { target, wasFound } = await findDeviceToConnect(boundDevice)
     if (searchAbortController.signal.aborted) return
@@ -209,7 +209,8 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
     } catch (error) {
       logDeviceEvent(devType, 'failed', error)
       if (searchAbortController.signal.aborted) return setStatusDetail('未连接')
-      if (error instanceof WrongDeviceError && target.id === boundDevice.id) return giveUp(error.message)
+      if (error instanceof WrongDeviceError && target.id === boundDevice.id)
+        return stopRetrying(error.message)
       return onAttemptFailed('连接失败，准备重试', wasFound)
     }
     if (target.id !== boundDevice.id) setBoundDevice(devType, target)
@@ -218,8 +219,8 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
 
   /** Searches for the bound device and connects it. If an attempt is already running, the next one follows it. */
   async function attemptReconnect(): Promise<void> {
-    const boundRow = findBoundDevice(devType)
-    if (!isStarted || !boundRow || !shouldSearch() || driver.isConnected()) return
+    const boundDevice = findBoundDevice(devType)
+    if (!isStarted || !boundDevice || !shouldSearch() || driver.isConnected()) return
     if (isAttemptRunning) {
       shouldRunAgain = true
       return
@@ -228,7 +229,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
     isAttemptRunning = true
     searchAbortController = new AbortController()
     try {
-      await findAndConnect({ id: boundRow.bleMac, name: boundRow.name ?? '' })
+      await findAndConnect({ id: boundDevice.bleMac, name: boundDevice.name ?? '' })
     } catch (error) {
       logDeviceEvent(devType, 'failed', error)
       onAttemptFailed('连接失败，准备重试', true)

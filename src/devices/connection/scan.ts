@@ -6,7 +6,7 @@ import { withTimeout } from './timing'
 /** Longest time that searches wait for the doctor to close the browser's dialog. */
 const SELECTION_TIMEOUT_MS = 35_000
 
-let pendingSelection: Promise<unknown> = Promise.resolve()
+let whenDialogClosed: Promise<unknown> = Promise.resolve()
 /** The device that the doctor has just selected. It must be nearby, so the next scan for it returns it at once. */
 let newlySelectedDevice: BluetoothPeripheral | undefined
 
@@ -16,12 +16,12 @@ export function chooseDevice(request: BluetoothRequest): Promise<BluetoothPeriph
     newlySelectedDevice = device
     return device
   })
-  pendingSelection = selection.catch(() => {})
+  whenDialogClosed = selection.catch(() => {})
   return selection
 }
 
 /** Waits until the browser's dialog is closed: a device that is connected meanwhile would disappear from it. */
-export const waitForSelection = () => withTimeout(SELECTION_TIMEOUT_MS, pendingSelection, '').catch(() => {})
+export const waitForSelection = () => withTimeout(SELECTION_TIMEOUT_MS, whenDialogClosed, '').catch(() => {})
 
 interface RunningScan {
   onDevice(device: BluetoothPeripheral): void
@@ -56,29 +56,29 @@ interface ScanOptions {
 }
 
 /** Returns the wanted devices nearby, or undefined if the browser can't search. */
-export async function scan(options: ScanOptions): Promise<BluetoothPeripheral[] | undefined> {
+export async function scanForDevices(options: ScanOptions): Promise<BluetoothPeripheral[] | undefined> {
   if (newlySelectedDevice && options.isBest(newlySelectedDevice)) {
     const device = newlySelectedDevice
     newlySelectedDevice = undefined
     return [device]
   }
   const devicesById = new Map<string, BluetoothPeripheral>()
-  let stop = () => {}
+  let stopScan = () => {}
   const whenStopped = new Promise<void>((resolve) => {
-    stop = resolve
+    stopScan = resolve
   })
   const runningScan: RunningScan = {
     onDevice(device) {
       if (!options.isWanted(device)) return
       devicesById.set(device.id, device)
-      if (options.isBest(device)) stop()
+      if (options.isBest(device)) stopScan()
     },
-    stop,
+    stop: stopScan,
   }
   runningScans.add(runningScan)
   sharedSearch ??= platform.bluetooth.hear(onDeviceSeen)
-  const timer = setTimeout(stop, options.timeout)
-  options.signal.addEventListener('abort', stop)
+  const timer = setTimeout(stopScan, options.timeout)
+  options.signal.addEventListener('abort', stopScan)
   try {
     // Some browsers never reply to the request to search, so the timeout also ends this wait.
     if (!(await Promise.race([sharedSearch, whenStopped]))) return undefined
@@ -86,7 +86,7 @@ export async function scan(options: ScanOptions): Promise<BluetoothPeripheral[] 
     return [...devicesById.values()]
   } finally {
     clearTimeout(timer)
-    options.signal.removeEventListener('abort', stop)
+    options.signal.removeEventListener('abort', stopScan)
     runningScans.delete(runningScan)
     if (!runningScans.size) {
       sharedSearch?.then((stopSearch) => stopSearch?.()).catch(() => {})

@@ -1,6 +1,6 @@
 /** Driver for pulse oximeters, with the standard service or one of two manufacturer-specific ones. */
 import { type GattService, platform } from '@/platform'
-import { createDriver, type ManagedDriver, type Session, WrongDeviceError } from '../connection/driver'
+import { createDriver, type DeviceSession, type ManagedDriver, WrongDeviceError } from '../connection/driver'
 import { emitReading } from '../emit-reading'
 import { findCharacteristic, toFullUuid } from '../gatt'
 import { determineMeasurementTimes, type ReadingContext } from '../measurement-times'
@@ -14,14 +14,14 @@ import {
   VALUES_REQUEST,
 } from './frames'
 
-const STANDARD_UUIDS = {
+const STANDARD_SERVICE_UUIDS = {
   service: toFullUuid(0x1822),
   spotCheck: toFullUuid(0x2a5e),
   continuous: toFullUuid(0x2a5f),
 } as const
 
 /** Both services send the same frames. */
-const STREAM_UUIDS = [
+const MANUFACTURER_SERVICE_UUIDS = [
   {
     service: '6e400001-b5a3-f393-e0a9-e50e24dcca9e',
     values: '6e400003-b5a3-f393-e0a9-e50e24dcca9e',
@@ -30,10 +30,13 @@ const STREAM_UUIDS = [
   { service: toFullUuid(0xfff0), values: toFullUuid(0xfff2), requests: toFullUuid(0xfff1) },
 ] as const
 
-export const OXIMETER_SERVICES = [STANDARD_UUIDS.service, ...STREAM_UUIDS.map(({ service }) => service)]
+export const OXIMETER_SERVICE_UUIDS = [
+  STANDARD_SERVICE_UUIDS.service,
+  ...MANUFACTURER_SERVICE_UUIDS.map(({ service }) => service),
+]
 
 /** With a finger in it, an oximeter reports at least every second. After a longer gap, the finger was removed. */
-const FINGER_REMOVED_MS = 3_000
+const FINGER_REMOVED_TIMEOUT_MS = 3_000
 /** Longest assumed time from inserting the finger until its values arrive. */
 const MAX_MEASUREMENT_MS = 30_000
 
@@ -64,12 +67,12 @@ function createOximeter(): OximeterDriver & ManagedDriver {
 
   function onValues(
     values: ParsedOximeterValues | undefined,
-    session: Session,
+    session: DeviceSession,
     spotCheck?: SpotCheckContext,
   ): void {
     if (!values || !session.isOpen()) return
     const now = Date.now()
-    if (now - lastValuesAt > FINGER_REMOVED_MS) fingerInsertedAt = now
+    if (now - lastValuesAt > FINGER_REMOVED_TIMEOUT_MS) fingerInsertedAt = now
     lastValuesAt = now
     const times = spotCheck
       ? determineMeasurementTimes(session.deviceId, { ...spotCheck, maxDuration: MAX_MEASUREMENT_MS })
@@ -82,7 +85,7 @@ function createOximeter(): OximeterDriver & ManagedDriver {
     platform.events.emit('oximeterRealtime', getRealtime())
   }
 
-  async function subscribe(services: GattService[], session: Session): Promise<void> {
+  async function subscribe(services: GattService[], session: DeviceSession): Promise<void> {
     // A finger may have been inserted before the connection, so the earliest possible time counts.
     const now = Date.now()
     if (now - lastValuesAt > MAX_MEASUREMENT_MS) fingerInsertedAt = now - MAX_MEASUREMENT_MS
@@ -92,16 +95,16 @@ function createOximeter(): OximeterDriver & ManagedDriver {
     })
   }
 
-  async function subscribeToValues(services: GattService[], session: Session): Promise<void> {
+  async function subscribeToValues(services: GattService[], session: DeviceSession): Promise<void> {
     const spotCheckCharacteristic = findCharacteristic(
       services,
-      STANDARD_UUIDS.service,
-      STANDARD_UUIDS.spotCheck,
+      STANDARD_SERVICE_UUIDS.service,
+      STANDARD_SERVICE_UUIDS.spotCheck,
     )
     const continuousCharacteristic = findCharacteristic(
       services,
-      STANDARD_UUIDS.service,
-      STANDARD_UUIDS.continuous,
+      STANDARD_SERVICE_UUIDS.service,
+      STANDARD_SERVICE_UUIDS.continuous,
     )
     const askedAt = Date.now()
     await spotCheckCharacteristic?.listen((bytes) =>
@@ -114,7 +117,7 @@ function createOximeter(): OximeterDriver & ManagedDriver {
     await continuousCharacteristic?.listen((bytes) => onValues(parseStandardRecord(bytes), session))
     if (spotCheckCharacteristic || continuousCharacteristic) return
 
-    for (const { service, values, requests } of STREAM_UUIDS) {
+    for (const { service, values, requests } of MANUFACTURER_SERVICE_UUIDS) {
       const characteristics = services.find(({ uuid }) => uuid === service)?.characteristics ?? []
       const valuesCharacteristic =
         characteristics.find(({ uuid }) => uuid === values) ??

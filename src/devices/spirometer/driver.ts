@@ -2,14 +2,14 @@
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { type GattCharacteristic, type GattService, platform } from '@/platform'
 import { logDeviceEvent } from '../connection/diagnostics'
-import { createDriver, type ManagedDriver, type Session, WrongDeviceError } from '../connection/driver'
+import { createDriver, type DeviceSession, type ManagedDriver, WrongDeviceError } from '../connection/driver'
 import { getScanStats } from '../connection/scan'
 import { toFullUuid } from '../gatt'
-import { saveAndDetectRepeat } from '../measurement-times'
+import { saveMessageAndDetectRepeat } from '../measurement-times'
 import type { CopdLungFunctionRecord, SpirometerDriver } from '../types'
 import { buildReplyTo, createMessageReader, hasMeasuredValues, parseSpirometerFrame } from './frames'
 
-export const SPIROMETER_SERVICE = toFullUuid(0xfff0)
+export const SPIROMETER_SERVICE_UUID = toFullUuid(0xfff0)
 
 const MAX_HISTORY_LENGTH = 50
 /** Soon after connecting, the spirometer may send its last test again, perhaps of another resident. */
@@ -19,7 +19,7 @@ const MIN_TEST_DURATION_MS = 5_000
 
 function createSpirometer(): SpirometerDriver & ManagedDriver {
   let latestRecord: CopdLungFunctionRecord | null = null
-  let history: CopdLungFunctionRecord[] = []
+  let recordHistory: CopdLungFunctionRecord[] = []
 
   const driver = createDriver({ devType: 'COPD-RESP', status: 'copdBleStatus', subscribe })
 
@@ -33,7 +33,7 @@ function createSpirometer(): SpirometerDriver & ManagedDriver {
     const newTestTimes = new Map<string, number>()
     return (line: string): 'new' | 'old' | 'doubled' => {
       const now = Date.now()
-      const wasReceivedBefore = saveAndDetectRepeat(line)
+      const wasReceivedBefore = saveMessageAndDetectRepeat(line)
       const previousTime = newTestTimes.get(line)
       if (previousTime !== undefined && now - previousTime < MIN_TEST_DURATION_MS) return 'doubled'
       if (previousTime === undefined && (wasReceivedBefore || now - listeningSince < REPEAT_PERIOD_MS))
@@ -47,7 +47,7 @@ function createSpirometer(): SpirometerDriver & ManagedDriver {
     message: Uint8Array,
     replyCharacteristic: GattCharacteristic,
     classifyTest: ReturnType<typeof createTestClassifier>,
-    { name, deviceId, isOpen }: Session,
+    { name, deviceId, isOpen }: DeviceSession,
   ): void {
     if (!isOpen()) return
     const reply = buildReplyTo(message, name.trim() || deviceId.slice(-10))
@@ -61,12 +61,13 @@ function createSpirometer(): SpirometerDriver & ManagedDriver {
     if (testStatus === 'doubled') return
     record.isNewTest = testStatus === 'new'
     latestRecord = record
-    history = [record, ...history].slice(0, MAX_HISTORY_LENGTH)
+    recordHistory = [record, ...recordHistory].slice(0, MAX_HISTORY_LENGTH)
     platform.events.emit('copdRecord', record)
   }
 
-  async function subscribe(services: GattService[], session: Session): Promise<void> {
-    const characteristics = services.find(({ uuid }) => uuid === SPIROMETER_SERVICE)?.characteristics ?? []
+  async function subscribe(services: GattService[], session: DeviceSession): Promise<void> {
+    const characteristics =
+      services.find(({ uuid }) => uuid === SPIROMETER_SERVICE_UUID)?.characteristics ?? []
     const valuesCharacteristic = characteristics.find(({ canNotify }) => canNotify)
     if (!valuesCharacteristic) throw new WrongDeviceError('肺功能')
     const replyCharacteristic = characteristics.find(({ canWrite }) => canWrite) ?? valuesCharacteristic
@@ -81,9 +82,9 @@ function createSpirometer(): SpirometerDriver & ManagedDriver {
   return {
     ...driver,
     getLatestData: () => latestRecord,
-    getDataHistory: () => [...history],
+    getDataHistory: () => [...recordHistory],
     clearDataHistory() {
-      history = []
+      recordHistory = []
     },
   }
 }

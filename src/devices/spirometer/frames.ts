@@ -60,7 +60,7 @@ const FIELD_INDEXES: Readonly<Record<string, Partial<Record<keyof typeof MAX_VAL
   [SUMMARY_PROTOCOL]: { pef: 13, fev1: 14, fvc: 15, mef75: 16, mef50: 17, mef25: 18, mmef: 19 },
 }
 /** Only lines with this many fields compare the test with the expected values. */
-const FULL_LINE_LENGTH = 20
+const FULL_LINE_FIELD_COUNT = 20
 
 const toFiniteOrNull = (value: number) => (Number.isFinite(value) ? value : null)
 const keepInRangeOrNull = (value: number | null, lowest: number, highest: number) =>
@@ -89,7 +89,7 @@ function parseLine(line: string): SpirometerValues {
   record.heartRate = keepInRangeOrNull(readInteger(17), ...PLAUSIBLE_RANGES.heartRate)
   record.testQuality = readInteger(20)
   record.fev1Fvc = getFev1Ratio(record.fev1, record.fvc, readDecimal(10))
-  if (fields.length >= FULL_LINE_LENGTH) {
+  if (fields.length >= FULL_LINE_FIELD_COUNT) {
     record.fev1Percent = keepInRangeOrNull(readInteger(16), 0, MAX_PERCENT)
     record.pefPercent = keepInRangeOrNull(readInteger(18), 0, MAX_PERCENT)
     record.fev1FvcPercent = record.fev1Fvc === null ? null : Math.round(record.fev1Fvc * 100)

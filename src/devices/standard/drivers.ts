@@ -2,9 +2,9 @@
 import type { GattService } from '@/platform'
 import { BLOOD_PRESSURE_UUIDS } from '../blood-pressure/driver'
 import { MAX_MEASUREMENT_MS, parsePressureFrame, toPressureValues } from '../blood-pressure/frames'
-import type { StatusEvent } from '../connection/connection-state'
+import type { StatusEventName } from '../connection/connection-state'
 import { logDeviceEvent } from '../connection/diagnostics'
-import { createDriver, type Session, WrongDeviceError } from '../connection/driver'
+import { createDriver, type DeviceSession, WrongDeviceError } from '../connection/driver'
 import { sleep } from '../connection/timing'
 import { emitReading } from '../emit-reading'
 import { findCharacteristic, RECORD_ACCESS_CONTROL_POINT, toFullUuid } from '../gatt'
@@ -17,14 +17,14 @@ export const THERMOMETER_UUIDS = { service: toFullUuid(0x1809), measurement: toF
 export const SCALE_UUIDS = { service: toFullUuid(0x181d), measurement: toFullUuid(0x2a9d) } as const
 export const GLUCOSE_METER_UUIDS = { service: toFullUuid(0x1808), measurement: toFullUuid(0x2a18) } as const
 
-type StandardType = 'Bioland-BPM' | 'Bioland-IT' | 'SH' | 'Bioland-BGM'
+type StandardDeviceType = 'Bioland-BPM' | 'Bioland-IT' | 'SH' | 'Bioland-BGM'
 
 /** Longest measurement with a thermometer, scale or glucose meter. */
 const DEFAULT_MAX_DURATION_MS = 10_000
-const REQUEST_INTERVAL_MS = 5_000
+const RECORD_REQUEST_INTERVAL_MS = 5_000
 
-interface StandardDevice<Type extends StandardType> {
-  status: StatusEvent
+interface StandardDevice<Type extends StandardDeviceType> {
+  status: StatusEventName
   service: string
   measurement: string
   /** Name of the measured value, for the error message if the device can't measure it. */
@@ -36,10 +36,10 @@ interface StandardDevice<Type extends StandardType> {
   read(bytes: Uint8Array): { clock?: number; number?: number; values: MeasuredValues[Type] } | undefined
 }
 
-function createStandardDriver<Type extends StandardType>(devType: Type, device: StandardDevice<Type>) {
+function createStandardDriver<Type extends StandardDeviceType>(devType: Type, device: StandardDevice<Type>) {
   const { maxDuration = DEFAULT_MAX_DURATION_MS } = device
 
-  async function subscribe(services: GattService[], session: Session): Promise<void> {
+  async function subscribe(services: GattService[], session: DeviceSession): Promise<void> {
     const measurementCharacteristic = findCharacteristic(services, device.service, device.measurement)
     if (!measurementCharacteristic) throw new WrongDeviceError(device.ability)
     const recordsCharacteristic = findCharacteristic(
@@ -77,11 +77,14 @@ function createStandardDriver<Type extends StandardType>(devType: Type, device: 
   }
 
   /** Requests records only while a page needs them, because each request keeps the device awake. */
-  async function requestRecordsPeriodically(ask: () => Promise<void>, session: Session): Promise<void> {
+  async function requestRecordsPeriodically(
+    requestRecord: () => Promise<void>,
+    session: DeviceSession,
+  ): Promise<void> {
     while (session.isOpen()) {
-      await sleep(REQUEST_INTERVAL_MS)
+      await sleep(RECORD_REQUEST_INTERVAL_MS)
       if (session.isOpen() && driver.connectionState.isPageActive())
-        await ask().catch((error) => logDeviceEvent(devType, 'question-failed', error))
+        await requestRecord().catch((error) => logDeviceEvent(devType, 'question-failed', error))
     }
   }
 

@@ -34,12 +34,12 @@ export function parseWeight(bytes: Uint8Array): ParsedReading<{ weight: number; 
   const isImperial = flags & 1
   const weight = keepInRange(isImperial ? rawWeight * 0.01 * KG_PER_POUND : rawWeight * 0.005, 1, 300)
   if (!weight) return undefined
-  let at = 3
-  const clock = flags & 2 ? readDateTime(bytes, at) : undefined
-  if (flags & 2) at += 7
+  let byteOffset = 3
+  const clock = flags & 2 ? readDateTime(bytes, byteOffset) : undefined
+  if (flags & 2) byteOffset += 7
   // Skips the user ID.
-  if (flags & 4) at += 1
-  const height = flags & 8 ? readUint16(bytes, at + 2) : undefined
+  if (flags & 4) byteOffset += 1
+  const height = flags & 8 ? readUint16(bytes, byteOffset + 2) : undefined
   const high = height && keepInRange(round(height * 0.1 * (isImperial ? CM_PER_INCH : 1), 1), 30, 250)
   return { clock, values: { weight: round(weight, 1), ...(high && { high }) } }
 }
@@ -53,20 +53,20 @@ const CONTROL_SOLUTION_CODE = 10
 export function parseGlucose(bytes: Uint8Array): ParsedReading<{ value: number }> {
   const [flags = 0] = bytes
   const baseTime = readDateTime(bytes, 3)
-  let at = 10
+  let byteOffset = 10
   let offsetMinutes = 0
   if (flags & 1) {
-    const offset = readUint16(bytes, at) ?? 0
+    const offset = readUint16(bytes, byteOffset) ?? 0
     offsetMinutes = offset < 0x8000 ? offset : offset - 0x10000
-    at += 2
+    byteOffset += 2
   }
   // The byte after the concentration must exist, too: it tells blood from control solution.
-  const isComplete = bytes.length >= at + (flags & 8 ? 5 : 3)
-  const concentration = flags & 2 && isComplete ? readShortFloat(bytes, at) : undefined
+  const isComplete = bytes.length >= byteOffset + (flags & 8 ? 5 : 3)
+  const concentration = flags & 2 && isComplete ? readShortFloat(bytes, byteOffset) : undefined
   if (!concentration || concentration < 0) return undefined
   const isInMolesPerLitre = flags & 4
-  const sampleType = (bytes[at + 2] ?? 0) & 0x0f
-  const statusFlags = flags & 8 ? (readUint16(bytes, at + 3) ?? 0) : 0
+  const sampleType = (bytes[byteOffset + 2] ?? 0) & 0x0f
+  const statusFlags = flags & 8 ? (readUint16(bytes, byteOffset + 3) ?? 0) : 0
   if (sampleType === CONTROL_SOLUTION_CODE || statusFlags & FAILURE_FLAGS) return undefined
   const mmolPerLitre = isInMolesPerLitre
     ? concentration * 1_000

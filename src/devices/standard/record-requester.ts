@@ -3,16 +3,16 @@
 /** After this time without a reply, the next request is allowed. */
 const REPLY_TIMEOUT_MS = 30_000
 
-export function createRecordRequester(ask: () => Promise<void>) {
+export function createRecordRequester(requestLastRecord: () => Promise<void>) {
   /** When the unanswered request was sent, or 0. */
-  let askedAt = 0
+  let pendingRequestAt = 0
   let lastRecord: { number: number; askedAt: number } | undefined
 
   return {
     async ask(): Promise<void> {
-      if (askedAt && Date.now() - askedAt < REPLY_TIMEOUT_MS) return
-      askedAt ||= Date.now()
-      await ask()
+      if (pendingRequestAt && Date.now() - pendingRequestAt < REPLY_TIMEOUT_MS) return
+      pendingRequestAt ||= Date.now()
+      await requestLastRecord()
     },
     /**
      * Returns the earliest time at which the record can have been measured, independent of the device's clock: it is
@@ -22,8 +22,8 @@ export function createRecordRequester(ask: () => Promise<void>) {
     onRecord(number: number): number | undefined {
       const previousRecord = lastRecord
       if (!previousRecord || number >= previousRecord.number)
-        lastRecord = { number, askedAt: askedAt || (previousRecord?.askedAt ?? 0) }
-      askedAt = 0
+        lastRecord = { number, askedAt: pendingRequestAt || (previousRecord?.askedAt ?? 0) }
+      pendingRequestAt = 0
       if (!previousRecord) return 0
       return number > previousRecord.number ? previousRecord.askedAt : undefined
     },

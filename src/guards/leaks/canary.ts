@@ -13,8 +13,8 @@ const ATTACHMENTS_PER_LOG_LINE = 4
 const PAYLOAD_TARGETS = ['inst', 'data', 'ctrl'] as const
 type PayloadTarget = (typeof PAYLOAD_TARGETS)[number]
 
-const state = { target: 'off' as PayloadTarget | 'off', kb: 0, execs: 0, attaches: 0 }
-export const getPayloadState = () => ({ ...state })
+const payloadState = { target: 'off' as PayloadTarget | 'off', kb: 0, execs: 0, attaches: 0 }
+export const getPayloadState = () => ({ ...payloadState })
 
 const parseClampedNumber = (text: string | undefined, min: number, max: number, defaultValue: number) =>
   Math.min(max, Math.max(min, Math.trunc(Number(text)) || defaultValue))
@@ -24,19 +24,20 @@ const parseClampedNumber = (text: string | undefined, min: number, max: number, 
  * comparison.
  */
 export function attachPayload(instance: object, data: object): void {
-  const { target, kb } = state
+  const { target, kb } = payloadState
   if (target === 'off') return
   const __leakCanaryPayload = 'K'.repeat(kb * 1_024)
   if (target !== 'ctrl') Object.assign(target === 'inst' ? instance : data, { __leakCanaryPayload })
-  state.attaches++
-  if (state.attaches % ATTACHMENTS_PER_LOG_LINE === 1)
-    logLeakProbe('canary', { evt: 'attach', landed: target, kb, attaches: state.attaches })
+  payloadState.attaches++
+  if (payloadState.attaches % ATTACHMENTS_PER_LOG_LINE === 1)
+    logLeakProbe('canary', { evt: 'attach', landed: target, kb, attaches: payloadState.attaches })
 }
 
 function configurePayload(name: string | undefined, kb: string | undefined) {
-  state.target = PAYLOAD_TARGETS.find((target) => target === name) ?? 'off'
-  state.kb = state.target === 'off' ? 0 : parseClampedNumber(kb, 0, MAX_PAYLOAD_KB, DEFAULT_PAYLOAD_KB)
-  return { target: state.target, kb: state.kb }
+  payloadState.target = PAYLOAD_TARGETS.find((target) => target === name) ?? 'off'
+  payloadState.kb =
+    payloadState.target === 'off' ? 0 : parseClampedNumber(kb, 0, MAX_PAYLOAD_KB, DEFAULT_PAYLOAD_KB)
+  return { target: payloadState.target, kb: payloadState.kb }
 }
 
 function fillMemory(mb: string | undefined) {
@@ -81,7 +82,7 @@ function listGlobals(count: string | undefined) {
   return { globals: sortedSizes.slice(0, parseClampedNumber(count, 1, 200, 40)) }
 }
 
-const COMMANDS: Record<string, (...words: string[]) => object> = {
+const LEAK_COMMANDS: Record<string, (...words: string[]) => object> = {
   canary: configurePayload,
   pressure: fillMemory,
   churn: churnMemory,
@@ -96,12 +97,12 @@ export function runLeakCommand(text: string): object | undefined {
   const cmd = text.trim()
   if (!cmd) return undefined
   const [name = '', ...words] = cmd.split(/\s+/)
-  const detail = Object.hasOwn(COMMANDS, name) ? COMMANDS[name]?.(...words) : undefined
-  state.execs++
+  const detail = Object.hasOwn(LEAK_COMMANDS, name) ? LEAK_COMMANDS[name]?.(...words) : undefined
+  payloadState.execs++
   logLeakProbe('canary', {
     cmd: cmd.slice(0, 140),
     detail: detail ?? null,
-    execs: state.execs,
+    execs: payloadState.execs,
     at: Date.now(),
   })
   return detail

@@ -23,7 +23,7 @@ interface OperationCount {
 
 const operationCounts = new Map<string, OperationCount>()
 /** Prevents the counting from counting its own operations. */
-let isCounting = false
+let isRecordingCall = false
 
 function describeCallers(): string {
   const frames =
@@ -37,12 +37,12 @@ function incrementCallerCount(callerCounts: Map<string, number>, key: string): v
     callerCounts.set(key, (currentCount ?? 0) + 1)
 }
 
-const getSize = (value: unknown) => (typeof value === 'string' || Array.isArray(value) ? value.length : 0)
+const getLength = (value: unknown) => (typeof value === 'string' || Array.isArray(value) ? value.length : 0)
 
 function recordCall(name: string, args: readonly unknown[], result: unknown, ms: number): void {
   const operationCount = operationCounts.get(name) ?? { n: 0, size: 0, ms: 0, callers: new Map() }
   operationCounts.set(name, operationCount)
-  const size = getSize(args[0]) || getSize(result)
+  const size = getLength(args[0]) || getLength(result)
   operationCount.n++
   operationCount.size += size
   operationCount.ms += ms
@@ -56,24 +56,24 @@ function recordCall(name: string, args: readonly unknown[], result: unknown, ms:
   )
 }
 
-type Method = (...args: never[]) => unknown
+type AnyMethod = (...args: never[]) => unknown
 
 function countMethodCalls<Name extends string>(
   category: string,
-  target: Record<Name, Method>,
+  target: Record<Name, AnyMethod>,
   names: readonly Name[],
 ) {
-  const methods: Record<string, Method> = target
+  const methods: Record<string, AnyMethod> = target
   return names.map((name) =>
-    wrapMethod(methods, name, (call, ...args) => {
-      if (isCounting) return call(...args)
+    wrapMethod(methods, name, (callOriginal, ...args) => {
+      if (isRecordingCall) return callOriginal(...args)
       const start = performance.now()
-      const result = call(...args)
-      isCounting = true
+      const result = callOriginal(...args)
+      isRecordingCall = true
       try {
         recordCall(`${category}.${name}`, args, result, performance.now() - start)
       } finally {
-        isCounting = false
+        isRecordingCall = false
       }
       return result
     }),
@@ -105,8 +105,8 @@ export function startCountingOperations(): () => void {
 }
 
 /** Returns the counts of each operation, with its three most frequent callers. */
-export function describeOperations() {
-  isCounting = true
+export function getOperationCounts() {
+  isRecordingCall = true
   try {
     return Object.fromEntries(
       [...operationCounts].map(([name, { n, size, ms, callers }]) => [
@@ -115,6 +115,6 @@ export function describeOperations() {
       ]),
     )
   } finally {
-    isCounting = false
+    isRecordingCall = false
   }
 }

@@ -4,13 +4,13 @@ import { getCurrentPagePath, getPageStack } from '@/navigation/page-stack'
 import { readJsHeapInfo, toMB } from '../readings'
 import { repeatWhileVisible } from '../repeat-while-visible'
 import { startRetentionCensus } from './census'
-import { describeOperations, startCountingOperations } from './counters'
+import { getOperationCounts, startCountingOperations } from './counters'
 import { logLeakProbe } from './flags'
 
 const SAMPLE_INTERVAL_MS = 10_000
 const COUNTS_LOG_INTERVAL_MS = 30_000
 const TICK_MS = 1_000
-const LONG_TASK_THRESHOLD_MS = 500
+const STALL_THRESHOLD_MS = 500
 const MAX_COUNTING_MS = 20 * 60_000
 
 const MIN_GROWTH_MB = 30
@@ -23,14 +23,14 @@ interface HeapSample {
 }
 
 /** Returns the growth since the baseline, or 0 if it isn't worth logging, and the baseline for the next sample. */
-export function evaluateGrowth(baseline: HeapSample | undefined, sample: HeapSample) {
+export function evaluateHeapGrowth(baseline: HeapSample | undefined, sample: HeapSample) {
   const growthMB = sample.usedMB - (baseline?.usedMB ?? sample.usedMB)
   if (baseline && growthMB >= MIN_GROWTH_MB && sample.at - baseline.at >= MIN_GROWTH_PERIOD_MS)
     return { growthMB, baseline: sample }
   return { growthMB: 0, baseline: baseline && growthMB > -BASELINE_RESET_DROP_MB ? baseline : sample }
 }
 
-let baseline: HeapSample | undefined
+let heapBaseline: HeapSample | undefined
 
 /**
  * Logs the heap size. Browsers update it only every few minutes, unless they were started with
@@ -47,20 +47,20 @@ function sampleHeap(): void {
     stackRoutes: paths.join('|'),
   })
   if (usedMB === undefined) return
-  const evaluation = evaluateGrowth(baseline, { at: performance.now(), usedMB })
-  baseline = evaluation.baseline
+  const evaluation = evaluateHeapGrowth(heapBaseline, { at: performance.now(), usedMB })
+  heapBaseline = evaluation.baseline
   if (evaluation.growthMB)
     logLeakProbe('growth60s', { usedMB, growthMB: evaluation.growthMB, page: getCurrentPagePath() })
 }
 
-const logOperationCounts = () => logLeakProbe('hooks', { at: Date.now(), out: describeOperations() })
+const logOperationCounts = () => logLeakProbe('hooks', { at: Date.now(), out: getOperationCounts() })
 
 export function installLeakProfileProbes(): void {
   const counterCleanups = [
     startCountingOperations(),
     repeatWhileVisible(COUNTS_LOG_INTERVAL_MS, logOperationCounts),
     repeatWhileVisible(TICK_MS, (lateMs) => {
-      if (lateMs > LONG_TASK_THRESHOLD_MS) logLeakProbe('longtask', { gap: TICK_MS + lateMs })
+      if (lateMs > STALL_THRESHOLD_MS) logLeakProbe('longtask', { gap: TICK_MS + lateMs })
     }),
   ]
   const trackerCleanups = [startRetentionCensus(), repeatWhileVisible(SAMPLE_INTERVAL_MS, sampleHeap)]
@@ -72,7 +72,7 @@ export function installLeakProfileProbes(): void {
   }
   const countingTimer = setTimeout(stopCounting, MAX_COUNTING_MS)
   exposeToConsole({
-    __dumpPerfHooks: describeOperations,
+    __dumpPerfHooks: getOperationCounts,
     __stopLeakProbes() {
       clearTimeout(countingTimer)
       stopCounting()

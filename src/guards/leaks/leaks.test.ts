@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { evaluateGrowth, installLeakProfileProbes } from '.'
+import { evaluateHeapGrowth, installLeakProfileProbes } from '.'
 import { runLeakCommand } from './canary'
 import { getLeakProbeFlags } from './flags'
 
@@ -41,7 +41,7 @@ it.each([
   ['a drop by 49 MB', 60_000, 51, 0, 100],
   ['a drop by 50 MB', 1_000, 50, 0, 50],
 ])('returns the growth and the next baseline for %s', (_what, at, usedMB, growthMB, nextBaselineMB) => {
-  expect(evaluateGrowth({ at: 0, usedMB: 100 }, { at, usedMB })).toMatchObject({
+  expect(evaluateHeapGrowth({ at: 0, usedMB: 100 }, { at, usedMB })).toMatchObject({
     growthMB,
     baseline: { usedMB: nextBaselineMB },
   })

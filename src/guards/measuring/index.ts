@@ -2,7 +2,7 @@
 import { areDebugToolsOn, subscribeToDebugTools } from '@/config/debug-tools'
 import { repeatWhileVisible } from '../repeat-while-visible'
 import { recordStall } from './stalls'
-import { measureStorage, rollStorageWindow } from './storage-load'
+import { rollStorageWindow, startMeasuringStorage } from './storage-load'
 import { checkStuckOverlays, trackLastTouch } from './stuck-overlays'
 
 const TICK_MS = 1_000
@@ -15,18 +15,18 @@ function runChecks(lateMs: number): void {
 
 /** Returns the function that stops the measuring. */
 function startMeasuring(): () => void {
-  const cleanups = [measureStorage(), trackLastTouch(), repeatWhileVisible(TICK_MS, runChecks)]
+  const cleanups = [startMeasuringStorage(), trackLastTouch(), repeatWhileVisible(TICK_MS, runChecks)]
   return () => {
     for (const cleanUp of cleanups) cleanUp()
   }
 }
 
-export function measureWithDebugTools(): void {
-  let stop: (() => void) | undefined
-  const startOrStop = () => {
-    stop?.()
-    stop = areDebugToolsOn() ? startMeasuring() : undefined
+export function measureWhileDebugging(): void {
+  let stopMeasuring: (() => void) | undefined
+  const startOrStopMeasuring = () => {
+    stopMeasuring?.()
+    stopMeasuring = areDebugToolsOn() ? startMeasuring() : undefined
   }
-  subscribeToDebugTools(startOrStop)
-  startOrStop()
+  subscribeToDebugTools(startOrStopMeasuring)
+  startOrStopMeasuring()
 }

@@ -3,7 +3,7 @@ import { logGovernor } from '@/logging/governor'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { getStallStats, getStallText, recordStall } from './stalls'
-import { getStorageLoad, measureStorage } from './storage-load'
+import { getStorageLoad, startMeasuringStorage } from './storage-load'
 
 const reportedErrors: string[] = []
 
@@ -39,7 +39,7 @@ it('finds the storage key that blocks the thread, and removes all wrappers when 
     return get(key)
   }
   const slowGet = platform.storage.get
-  const stop = measureStorage()
+  const stop = startMeasuringStorage()
   for (const key of ['picture', 'name', 'picture']) platform.storage.get(key)
   expect(getStorageLoad().topKeys).toMatchObject([{ key: '读:picture', ms: 60, 次数: 2, 单次最高: 30 }])
   vi.advanceTimersByTime(1_000 - 60)

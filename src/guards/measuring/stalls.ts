@@ -12,7 +12,7 @@ const STALL_THRESHOLD_MS = 500
 const REPORT_THROTTLE_MS = 15_000
 const MAX_RECORDS = 100
 
-function describeStall(driftMs: number) {
+function createStallRecord(driftMs: number) {
   const { depth, paths } = getPageStack()
   return {
     at: Date.now(),
@@ -26,35 +26,35 @@ function describeStall(driftMs: number) {
   }
 }
 
-const records = createRingBuffer<ReturnType<typeof describeStall>>(MAX_RECORDS)
-const stats = { stalls: 0, worstMs: 0, totalStallMs: 0 }
+const stallRecords = createRingBuffer<ReturnType<typeof createStallRecord>>(MAX_RECORDS)
+const stallStats = { stalls: 0, worstMs: 0, totalStallMs: 0 }
 let lastReportAt = Number.NEGATIVE_INFINITY
-let mergedCount = 0
+let unreportedStallCount = 0
 
 export function recordStall(lateMs: number): void {
   if (lateMs < STALL_THRESHOLD_MS) return
   logGovernor.noteStall(lateMs)
-  const record = describeStall(lateMs)
-  records.add(record)
-  stats.stalls++
-  stats.worstMs = Math.max(stats.worstMs, lateMs)
-  stats.totalStallMs += lateMs
+  const record = createStallRecord(lateMs)
+  stallRecords.add(record)
+  stallStats.stalls++
+  stallStats.worstMs = Math.max(stallStats.worstMs, lateMs)
+  stallStats.totalStallMs += lateMs
   if (performance.now() - lastReportAt < REPORT_THROTTLE_MS) {
-    mergedCount++
+    unreportedStallCount++
     return
   }
   lastReportAt = performance.now()
-  const mergedNote = mergedCount ? `（另有 ${mergedCount} 次同类停顿被合并）` : ''
-  mergedCount = 0
+  const mergedNote = unreportedStallCount ? `（另有 ${unreportedStallCount} 次同类停顿被合并）` : ''
+  unreportedStallCount = 0
   console.error(`[StallWatch] 主线程停顿 ${lateMs}ms @${record.runSec}s${mergedNote}`, record)
 }
 
-export const getStallStats = () => ({ ...stats, recorded: records.last().length })
+export const getStallStats = () => ({ ...stallStats, recorded: stallRecords.last().length })
 
 export function getStallText(count = 20): string {
-  const lastRecords = records.last(count)
+  const lastRecords = stallRecords.last(count)
   if (!lastRecords.length) return '(未记录到主线程停顿)'
-  const { stalls, worstMs, totalStallMs } = stats
+  const { stalls, worstMs, totalStallMs } = stallStats
   return [
     `主线程停顿记录：${stalls} 次，最坏 ${worstMs}ms，累计 ${totalStallMs}ms，运行 ${getRunSec()}s`,
     ...lastRecords.map(
@@ -65,12 +65,12 @@ export function getStallText(count = 20): string {
 
 exposeToConsole({
   __stall(count?: number) {
-    console.log(records.last(count))
+    console.log(stallRecords.last(count))
     return getStallStats()
   },
   __stallText: getStallText,
   __stallClear() {
-    records.clear()
-    mergedCount = 0
+    stallRecords.clear()
+    unreportedStallCount = 0
   },
 })

@@ -29,16 +29,16 @@ const addCost = ({ count, ms, longest }: AccessCost, durationMs: number): Access
 const windowKeys = new Map<string, AccessCost>()
 const sessionKeys = new Map<string, AccessCost>()
 let windowStart = 0
-let currentLoad = createEmptyLoad()
-let lastLoad = createEmptyLoad()
-const peaks = { 读: 0, 写: 0, msPerSec: 0 }
+let currentWindowLoad = createEmptyLoad()
+let lastWindowLoad = createEmptyLoad()
+const peakLoads = { 读: 0, 写: 0, msPerSec: 0 }
 let lastReportAt = Number.NEGATIVE_INFINITY
 let heavyCount = 0
 let lastPressure: object | undefined
 
 const roundMs = (ms: number) => Math.round(ms * 100) / 100
 
-const getTopKeys = (costs: Map<string, AccessCost>, limit: number) =>
+const getSlowestKeys = (costs: Map<string, AccessCost>, limit: number) =>
   [...costs]
     .sort(([, a], [, b]) => b.ms - a.ms)
     .slice(0, limit)
@@ -57,10 +57,10 @@ function addKeyCost(costs: Map<string, AccessCost>, key: string, ms: number): vo
   costs.delete(otherKeys.reduce((cheapest, entry) => (entry[1].ms < cheapest[1].ms ? entry : cheapest))[0])
 }
 
-function reportPressure(totalMs: number, elapsedMs: number): void {
+function reportStoragePressure(totalMs: number, elapsedMs: number): void {
   const msPerSecond = Math.round(totalMs / (elapsedMs / 1_000))
-  const topKeys = getTopKeys(windowKeys, 3)
-  const { 读: reads, 写: writes } = currentLoad
+  const topKeys = getSlowestKeys(windowKeys, 3)
+  const { 读: reads, 写: writes } = currentWindowLoad
   heavyCount++
   lastPressure = {
     at: Date.now(),
@@ -82,18 +82,18 @@ export function rollStorageWindow(): void {
   const now = performance.now()
   const elapsedMs = now - windowStart
   if (elapsedMs < WINDOW_MS) return
-  const totalMs = currentLoad.读.ms + currentLoad.写.ms
+  const totalMs = currentWindowLoad.读.ms + currentWindowLoad.写.ms
   const msPerSec = totalMs / (elapsedMs / 1_000)
-  peaks.读 = Math.max(peaks.读, currentLoad.读.ms)
-  peaks.写 = Math.max(peaks.写, currentLoad.写.ms)
-  peaks.msPerSec = Math.max(peaks.msPerSec, msPerSec)
+  peakLoads.读 = Math.max(peakLoads.读, currentWindowLoad.读.ms)
+  peakLoads.写 = Math.max(peakLoads.写, currentWindowLoad.写.ms)
+  peakLoads.msPerSec = Math.max(peakLoads.msPerSec, msPerSec)
   if (msPerSec >= STORAGE_MS_PER_SEC_WARN && now - lastReportAt > REPORT_COOLDOWN_MS) {
     lastReportAt = now
-    reportPressure(totalMs, elapsedMs)
+    reportStoragePressure(totalMs, elapsedMs)
   }
   windowStart = now
-  lastLoad = currentLoad
-  currentLoad = createEmptyLoad()
+  lastWindowLoad = currentWindowLoad
+  currentWindowLoad = createEmptyLoad()
   windowKeys.clear()
 }
 
@@ -104,7 +104,7 @@ function measureAccess<Result>(kind: AccessKind, key: string, call: () => Result
     return call()
   } finally {
     const ms = performance.now() - start
-    currentLoad[kind] = addCost(currentLoad[kind], ms)
+    currentWindowLoad[kind] = addCost(currentWindowLoad[kind], ms)
     if (ms >= KEY_COST_MIN_MS) {
       for (const costs of [windowKeys, sessionKeys]) addKeyCost(costs, `${kind}:${key}`, ms)
     }
@@ -117,7 +117,7 @@ const measureWrite: MethodWrapper<StorageService['set']> = (set, key, value) =>
   measureAccess('写', key, () => set(key, value))
 
 /** Returns the function that stops the measuring. */
-export function measureStorage(): () => void {
+export function startMeasuringStorage(): () => void {
   windowStart = performance.now()
   const cleanups = [
     wrapMethod(platform.storage, 'get', measureRead),
@@ -130,22 +130,22 @@ export function measureStorage(): () => void {
 
 /** Returns the accesses of the last complete window, and the most expensive keys of the current one. */
 export const getStorageLoad = () => ({
-  readsPerSec: lastLoad.读.count,
-  writesPerSec: lastLoad.写.count,
-  readMsPerSec: roundMs(lastLoad.读.ms),
-  writeMsPerSec: roundMs(lastLoad.写.ms),
-  topKeys: getTopKeys(windowKeys, 5),
+  readsPerSec: lastWindowLoad.读.count,
+  writesPerSec: lastWindowLoad.写.count,
+  readMsPerSec: roundMs(lastWindowLoad.读.ms),
+  writeMsPerSec: roundMs(lastWindowLoad.写.ms),
+  topKeys: getSlowestKeys(windowKeys, 5),
 })
 
-export const describeStorage = () => ({
-  上一秒读: lastLoad.读.count,
-  上一秒写: lastLoad.写.count,
-  上一秒读耗时ms: roundMs(lastLoad.读.ms),
-  上一秒写耗时ms: roundMs(lastLoad.写.ms),
-  历史峰值读ms: roundMs(peaks.读),
-  历史峰值写ms: roundMs(peaks.写),
-  历史峰值ms每秒: Math.round(peaks.msPerSec),
-  本次运行累计耗时最高的key: getTopKeys(sessionKeys, TOP_KEYS_MAX),
+export const getStorageStats = () => ({
+  上一秒读: lastWindowLoad.读.count,
+  上一秒写: lastWindowLoad.写.count,
+  上一秒读耗时ms: roundMs(lastWindowLoad.读.ms),
+  上一秒写耗时ms: roundMs(lastWindowLoad.写.ms),
+  历史峰值读ms: roundMs(peakLoads.读),
+  历史峰值写ms: roundMs(peakLoads.写),
+  历史峰值ms每秒: Math.round(peakLoads.msPerSec),
+  本次运行累计耗时最高的key: getSlowestKeys(sessionKeys, TOP_KEYS_MAX),
   上次压力告警: lastPressure ?? '无',
   压力告警次数: heavyCount,
 })

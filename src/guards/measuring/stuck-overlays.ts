@@ -4,24 +4,24 @@
  */
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { getOpenOverlays } from '../overlays'
-import { describeStorage, rollStorageWindow } from './storage-load'
+import { getStorageStats, rollStorageWindow } from './storage-load'
 
 const STUCK_LOADING_MS = 10_000
 const REPORT_COOLDOWN_MS = 30_000
 
-const NEVER = Number.NEGATIVE_INFINITY
+const NEVER_REPORTED = Number.NEGATIVE_INFINITY
 
 const overlayChecks = {
   waiting: {
     stuckAfterMs: STUCK_LOADING_MS,
-    reportedAt: NEVER,
+    reportedAt: NEVER_REPORTED,
     reports: 0,
     complaint: (seconds: number, title: string) =>
       `[Freeze] loading 遮罩已持续 ${seconds}s 未关闭（遮罩挡住点击，但挡不住滚动，表现为“能滑不能点”） title="${title}"。排查：1. 调用方的每条路径是否都关闭了遮罩；2. 是否有长时间的同步任务占用脚本线程，使关闭无法执行`,
   },
   modal: {
     stuckAfterMs: 6 * STUCK_LOADING_MS,
-    reportedAt: NEVER,
+    reportedAt: NEVER_REPORTED,
     reports: 0,
     complaint: (seconds: number, title: string) =>
       `[Freeze] 原生弹窗已存在 ${seconds}s，确认回调可能未触发 title="${title}"`,
@@ -37,7 +37,7 @@ export function checkStuckOverlays(): void {
   for (const kind of ['waiting', 'modal'] as const) {
     const check = overlayChecks[kind]
     const overlay = findOpenOverlay(kind)
-    if (!overlay) check.reportedAt = NEVER
+    if (!overlay) check.reportedAt = NEVER_REPORTED
     else if (overlay.heldMs >= check.stuckAfterMs && now - check.reportedAt > REPORT_COOLDOWN_MS) {
       check.reportedAt = now
       check.reports++
@@ -58,7 +58,7 @@ export function getDiagnostics() {
         : '当前无遮罩残留。若仍点不动，看 __stall()：有记录=A类(主线程忙)，无记录=查遮罩/原生/webview',
     最近一次触摸: lastTouchAt ? `${Math.round((Date.now() - lastTouchAt) / 1_000)}s 前` : '未记录',
     遮罩: { loading: loading ?? '未开启', modal: modal ?? '未开启' },
-    同步存储: describeStorage(),
+    同步存储: getStorageStats(),
     累计告警: {
       stuckLoadingReports: overlayChecks.waiting.reports,
       stuckModalReports: overlayChecks.modal.reports,

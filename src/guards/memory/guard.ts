@@ -12,12 +12,12 @@ import { readJsHeapInfo, toMB } from '../readings'
 import { repeatWhileVisible } from '../repeat-while-visible'
 import { restartApp } from '../restart'
 import {
-  type Evaluation,
   evaluateAppMemoryPressure,
   evaluateMemoryTrend,
   getCeilingLimits,
-  type TrendEntry,
-  thresholds,
+  type MemoryTrendEntry,
+  memoryThresholds,
+  type PressureEvaluation,
 } from './pressure'
 
 const LOG_TAG = 'MEMORY-GUARD'
@@ -34,7 +34,7 @@ const isValidCeiling = (value: unknown): value is number =>
 
 type AlertLevel = 'warn' | 'critical'
 
-interface Sample extends Evaluation {
+interface MemorySample extends PressureEvaluation {
   at: number
   usedMB: number
   limitMB: number
@@ -43,7 +43,7 @@ interface Sample extends Evaluation {
   alerts: number
 }
 
-const state = {
+const guardState = {
   ceilingMB: 0,
   samples: 0,
   alerts: 0,
@@ -52,20 +52,20 @@ const state = {
   lastLeakReportAt: Number.NEGATIVE_INFINITY,
   alertedLevels: { warn: false, critical: false },
   streak: { warn: 0, critical: 0 },
-  last: undefined as Sample | undefined,
+  last: undefined as MemorySample | undefined,
 }
-const memoryTrend = createRingBuffer<TrendEntry>(TREND_MAX)
+const memoryTrend = createRingBuffer<MemoryTrendEntry>(TREND_MAX)
 
-function readSample(): Sample {
+function readSample(): MemorySample {
   const heap = readJsHeapInfo()
   return {
-    ...evaluateAppMemoryPressure(heap?.usedBytes, state.ceilingMB),
+    ...evaluateAppMemoryPressure(heap?.usedBytes, guardState.ceilingMB),
     at: Date.now(),
     usedMB: toMB(heap?.usedBytes ?? 0),
     limitMB: toMB(heap?.limitBytes ?? 0),
-    memoryCeilingMB: state.ceilingMB || undefined,
+    memoryCeilingMB: guardState.ceilingMB || undefined,
     page: getCurrentPagePath(),
-    alerts: state.alerts,
+    alerts: guardState.alerts,
   }
 }
 
@@ -83,14 +83,14 @@ const ALERT_TEXTS: Record<AlertLevel, { log: string; title: string; content: (us
       `检测到应用内存占用偏高${getCeilingNote()}（约 ${usedMB}MB）。长时间使用可能出现卡顿，建议保存当前编辑内容后重启 App。`,
   },
 }
-const getCeilingNote = () => (state.ceilingMB ? `（本机按 ${state.ceilingMB}MB 上限判定）` : '')
+const getCeilingNote = () => (guardState.ceilingMB ? `（本机按 ${guardState.ceilingMB}MB 上限判定）` : '')
 
-async function alertUser(level: AlertLevel, sample: Sample): Promise<void> {
-  state.alerts++
-  state.lastAlertAt = performance.now()
-  state.alertedLevels[level] = true
+async function suggestRestart(level: AlertLevel, sample: MemorySample): Promise<void> {
+  guardState.alerts++
+  guardState.lastAlertAt = performance.now()
+  guardState.alertedLevels[level] = true
   const { log, title, content } = ALERT_TEXTS[level]
-  fileLogger.error(LOG_TAG, log, { alertIndex: state.alerts, ...sample })
+  fileLogger.error(LOG_TAG, log, { alertIndex: guardState.alerts, ...sample })
   const question = { title, content: content(sample.usedMB), confirm: '立即重启', cancel: '稍后' }
   if (await platform.feedback.ask(question)) await restartApp(sample)
   else fileLogger.warn(LOG_TAG, '用户选择了稍后重启', { level, usedMB: sample.usedMB })
@@ -98,62 +98,62 @@ async function alertUser(level: AlertLevel, sample: Sample): Promise<void> {
 
 /** Returns why the doctor isn't asked now, or undefined if it is time to ask. */
 function getReasonToWait(level: AlertLevel): string | undefined {
-  if (state.streak[level] < REQUIRED_STREAK) return '内存压力命中（等待连续采样确认）'
-  if (state.alerts >= MAX_ALERTS_PER_RUN) return '内存压力持续，但已达本轮提醒上限（不再打扰用户）'
-  if (state.alertedLevels[level]) return '内存压力持续，该等级已提醒过'
-  if (performance.now() - state.lastAlertAt < ALERT_COOLDOWN_MS) return '内存压力持续，冷却期内不再打扰'
+  if (guardState.streak[level] < REQUIRED_STREAK) return '内存压力命中（等待连续采样确认）'
+  if (guardState.alerts >= MAX_ALERTS_PER_RUN) return '内存压力持续，但已达本轮提醒上限（不再打扰用户）'
+  if (guardState.alertedLevels[level]) return '内存压力持续，该等级已提醒过'
+  if (performance.now() - guardState.lastAlertAt < ALERT_COOLDOWN_MS) return '内存压力持续，冷却期内不再打扰'
   if (isAppBusy()) return '内存压力持续，正在同步、上传或保存，完成后再提醒'
   return undefined
 }
 
-function checkPressure(sample: Sample): void {
+function checkMemoryPressure(sample: MemorySample): void {
   const { level } = sample
   if (level === 'unknown') return
   for (const alertLevel of ['warn', 'critical'] as const)
-    state.streak[alertLevel] = alertLevel === level ? state.streak[alertLevel] + 1 : 0
+    guardState.streak[alertLevel] = alertLevel === level ? guardState.streak[alertLevel] + 1 : 0
   if (level === 'ok') return
   const reason = getReasonToWait(level)
   if (reason) fileLogger.warn(LOG_TAG, reason, sample)
-  else void alertUser(level, sample)
+  else void suggestRestart(level, sample)
 }
 
-function checkTrend(sample: Sample): void {
+function checkMemoryTrend(sample: MemorySample): void {
   const suspectedLeak = evaluateMemoryTrend(memoryTrend.last(), sample.at)
-  if (!suspectedLeak || performance.now() - state.lastLeakReportAt <= LEAK_REPORT_COOLDOWN_MS) return
-  state.lastLeakReportAt = performance.now()
-  state.leakSuspects++
+  if (!suspectedLeak || performance.now() - guardState.lastLeakReportAt <= LEAK_REPORT_COOLDOWN_MS) return
+  guardState.lastLeakReportAt = performance.now()
+  guardState.leakSuspects++
   const details = { kind: 'leak-suspect', ...suspectedLeak, ...sample }
   fileLogger.warn(LOG_TAG, '疑似内存泄漏：占用持续上涨未回落（建议尽早保存并重启）', details)
 }
 
-function takeSample(): void {
+function takeMemorySample(): void {
   const sample = readSample()
-  const isFirst = state.samples++ === 0
-  state.last = sample
+  const isFirst = guardState.samples++ === 0
+  guardState.last = sample
   if (sample.level === 'unknown') {
     if (isFirst) fileLogger.warn(LOG_TAG, '本机读不到内存信息，内存提醒不可用', sample)
     return
   }
-  checkPressure(sample)
+  checkMemoryPressure(sample)
   memoryTrend.add({ at: sample.at, usedMB: sample.usedMB, page: sample.page })
-  checkTrend(sample)
+  checkMemoryTrend(sample)
 }
 
 export function getAppMemoryPressureState() {
-  const { last, ceilingMB, ...counts } = structuredClone(state)
+  const { last, ceilingMB, ...counts } = structuredClone(guardState)
   return {
     ...counts,
     lastLevel: last?.level ?? 'unknown',
     lastDetail: last,
-    warnThreshold: thresholds.warn,
-    criticalThreshold: thresholds.critical,
+    warnThreshold: memoryThresholds.warn,
+    criticalThreshold: memoryThresholds.critical,
     memoryTrend: memoryTrend.last(),
     memoryCeilingMB: ceilingMB,
   }
 }
 
 export function getAppMemoryPressureText(): string {
-  const { samples, alerts, leakSuspects, last, ceilingMB } = state
+  const { samples, alerts, leakSuspects, last, ceilingMB } = guardState
   const ceilingText = ceilingMB ? `（按自设上限 ${ceilingMB}MB 判定）` : ''
   const usedText = last?.usedMB || '?'
   return [
@@ -164,7 +164,7 @@ export function getAppMemoryPressureText(): string {
 }
 
 function clearMemoryCeiling() {
-  state.ceilingMB = 0
+  guardState.ceilingMB = 0
   platform.storage.remove(CEILING_KEY)
   fileLogger.warn(LOG_TAG, '已清除自设内存上限（改回按设备真值判定）')
   return getAppMemoryPressureState()
@@ -178,18 +178,18 @@ export function setMemoryCeiling(value: unknown) {
     fileLogger.warn(LOG_TAG, '自设内存上限数值不合理，已忽略', { megabytes: value })
     return getAppMemoryPressureState()
   }
-  state.ceilingMB = megabytes
+  guardState.ceilingMB = megabytes
   platform.storage.set(CEILING_KEY, megabytes)
   const limits = { memoryCeilingMB: megabytes, ...getCeilingLimits(megabytes) }
   fileLogger.warn(LOG_TAG, '已设置自设内存上限（软上限，仅影响判定与提醒）', limits)
-  takeSample()
+  takeMemorySample()
   return getAppMemoryPressureState()
 }
 
 export function installAppMemoryPressureGuard(): void {
   const storedCeiling = platform.storage.get(CEILING_KEY)
-  state.ceilingMB = isValidCeiling(storedCeiling) ? storedCeiling : 0
-  repeatWhileVisible(SAMPLE_INTERVAL_MS, takeSample)
+  guardState.ceilingMB = isValidCeiling(storedCeiling) ? storedCeiling : 0
+  repeatWhileVisible(SAMPLE_INTERVAL_MS, takeMemorySample)
   exposeToConsole({
     __memoryGuard: getAppMemoryPressureState,
     __memoryGuardText: getAppMemoryPressureText,

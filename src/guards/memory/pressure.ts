@@ -3,7 +3,7 @@ import { toMB } from '../readings'
 
 const WARN_THRESHOLD = { jsHeapMB: 300 }
 const CRITICAL_THRESHOLD = { jsHeapMB: 550 }
-export const thresholds = { warn: WARN_THRESHOLD, critical: CRITICAL_THRESHOLD }
+export const memoryThresholds = { warn: WARN_THRESHOLD, critical: CRITICAL_THRESHOLD }
 
 const CEILING_WARN_RATIO = 0.8
 const CEILING_CRITICAL_RATIO = 0.92
@@ -19,13 +19,16 @@ const MAX_ENTRY_AGE_MS = 5 * 60_000
 
 type PressureLevel = 'unknown' | 'ok' | 'warn' | 'critical'
 
-export interface Evaluation {
+export interface PressureEvaluation {
   level: PressureLevel
   reasons: string[]
 }
 
 /** `ceilingMB` is 0 if there is no ceiling. */
-export function evaluateAppMemoryPressure(usedBytes: number | undefined, ceilingMB: number): Evaluation {
+export function evaluateAppMemoryPressure(
+  usedBytes: number | undefined,
+  ceilingMB: number,
+): PressureEvaluation {
   if (!usedBytes) return { level: 'unknown', reasons: ['浏览器没有提供内存数据'] }
   const usedMB = toMB(usedBytes)
   const { warnAtMB, criticalAtMB } = getCeilingLimits(ceilingMB)
@@ -41,7 +44,7 @@ export function evaluateAppMemoryPressure(usedBytes: number | undefined, ceiling
   return { level: warnReasons.length ? 'warn' : 'ok', reasons: warnReasons }
 }
 
-export interface TrendEntry {
+export interface MemoryTrendEntry {
   at: number
   usedMB: number
   page: string
@@ -51,7 +54,7 @@ export interface TrendEntry {
  * Returns the growth over the last 45 minutes or longer, or undefined if it is below 150 MB. Expects the oldest entry
  * first.
  */
-export function evaluateMemoryTrend(entries: readonly TrendEntry[], now: number) {
+export function evaluateMemoryTrend(entries: readonly MemoryTrendEntry[], now: number) {
   const latestEntry = entries.at(-1)
   if (!latestEntry || now - latestEntry.at > MAX_ENTRY_AGE_MS) return undefined
   const earlierEntry = entries.findLast(({ at }) => latestEntry.at - at >= LEAK_MIN_SPAN_MS)

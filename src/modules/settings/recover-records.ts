@@ -10,7 +10,7 @@ import { platform } from '@/platform'
 const JOURNAL_DAYS = 30
 
 /** Returns a line for each kind of record: "· 随访记录：3 条". */
-export function describeCounts(counts: readonly (readonly [table: string, count: number])[]): string {
+export function formatRecordCounts(counts: readonly (readonly [table: string, count: number])[]): string {
   const getLabel = (table: string) =>
     findBusinessTable(table)?.label ?? findStoredList(table)?.label ?? '其他记录'
   return counts.map(([table, count]) => `· ${getLabel(table)}：${count} 条`).join('\n')
@@ -62,7 +62,7 @@ export async function offerJournalRecovery(): Promise<void> {
   const droppedNote = `\n\n⚠️注意：有 ${preview.dropped} 条操作因写入压力过大未能记入日志，这部分无法恢复。`
   const isConfirmed = await platform.feedback.ask({
     title: '从日志恢复数据',
-    content: `检测到可恢复记录 ${preview.total} 条：\n${describeCounts(counts.sort())}${preview.dropped ? droppedNote : ''}\n\n已存在的记录仅补全缺失字段，不会覆盖当前值；本次操作会写入审计日志。`,
+    content: `检测到可恢复记录 ${preview.total} 条：\n${formatRecordCounts(counts.sort())}${preview.dropped ? droppedNote : ''}\n\n已存在的记录仅补全缺失字段，不会覆盖当前值；本次操作会写入审计日志。`,
     confirm: '开始恢复',
   })
   if (!isConfirmed) return

@@ -2,7 +2,7 @@ import { createPinia, setActivePinia } from 'pinia'
 import { expect, it, vi } from 'vitest'
 import { invalidateBigDataCache, setCachedConfig } from '@/config/cache'
 import { installTestPlatform } from '@/platform/testing'
-import { fetchSettings } from './server-settings'
+import { fetchMergedSettings } from './server-settings'
 
 const followPhoto = { show: true, value: true, autoSaveLocal: { value: true } }
 
@@ -33,6 +33,6 @@ it.each([
     invalidateBigDataCache()
     setCachedConfig('sysWebUrl', 'https://server.example')
     setCachedConfig('setOptions', { followPhoto: false, uploadDrugCategory: true })
-    expect(await fetchSettings()).toEqual(expected)
+    expect(await fetchMergedSettings()).toEqual(expected)
   },
 )

@@ -17,7 +17,7 @@ export const addGlucoseSettings = (options: SetOptions): SetOptions => ({
  * Returns the stored settings with the server's changes, or an error message. Returns undefined if the request failed
  * and has already shown a message.
  */
-export async function fetchSettings(): Promise<SetOptions | string | undefined> {
+export async function fetchMergedSettings(): Promise<SetOptions | string | undefined> {
   const parameters = await getParamsList<unknown[]>({})
   if (!Array.isArray(parameters)) return undefined
   const getParameter = (name: string) =>

@@ -9,18 +9,18 @@ import {
 } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
 
-const isShown = (show: unknown) => show !== false && show !== 'false'
+const isShowFlagOn = (show: unknown) => show !== false && show !== 'false'
 
-export function isOffered(name: SettingName, options: SetOptions): boolean {
+export function isSettingShown(name: SettingName, options: SetOptions): boolean {
   const { hidden, with: requiredSetting } = getSettingDefinition(name)
   if (requiredSetting && !isSettingOn(options[requiredSetting as SettingName])) return false
   const optionConfig = parseOptionConfig(options.appOptionConfig)
   const settingConfig =
     name === 'followPhotoAutoSaveLocal' ? optionConfig.followPhoto?.autoSaveLocal : optionConfig[name]
-  return isRecord(settingConfig) && 'show' in settingConfig ? isShown(settingConfig.show) : !hidden
+  return isRecord(settingConfig) && 'show' in settingConfig ? isShowFlagOn(settingConfig.show) : !hidden
 }
 
-export const getSettingsOfGroup = (group: string, options: SetOptions): SettingName[] =>
+export const getShownSettingsOfGroup = (group: string, options: SetOptions): SettingName[] =>
   (Object.keys(SETTING_DEFINITIONS) as SettingName[]).filter(
-    (name) => getSettingDefinition(name).group === group && isOffered(name, options),
+    (name) => getSettingDefinition(name).group === group && isSettingShown(name, options),
   )

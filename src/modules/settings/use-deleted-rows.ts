@@ -30,7 +30,7 @@ async function countRestorableRows() {
 }
 
 /** Returns a warning if restored records would duplicate others of the same resident and day, or else an empty text. */
-async function describeConflicts(): Promise<string> {
+async function getConflictWarning(): Promise<string> {
   try {
     const conflicts = (await countRestoreIdentityConflictsByTable()).filter(
       ({ conflictCount }) => conflictCount > 0,
@@ -55,9 +55,9 @@ export function useDeletedRows() {
     Object.assign(progress, { visible: true, text: '准备恢复...', percent: 0 })
     try {
       const { grandRestored, tables } = await runLongTask(() =>
-        restoreDeletedRowsWithProgress((at) => {
-          progress.percent = at.percent
-          progress.text = `正在恢复${at.label} ${at.tableRestored}/${at.tableTotal} 条（累计 ${at.grandRestored}/${at.grandTotal}）`
+        restoreDeletedRowsWithProgress((currentProgress) => {
+          progress.percent = currentProgress.percent
+          progress.text = `正在恢复${currentProgress.label} ${currentProgress.tableRestored}/${currentProgress.tableTotal} 条（累计 ${currentProgress.grandRestored}/${currentProgress.grandTotal}）`
         }),
       )
       progress.visible = false
@@ -93,7 +93,7 @@ export function useDeletedRows() {
     }
     const total = restorableCounts.reduce((sum, { count }) => sum + count, 0)
     const lines = restorableCounts.map(({ label, count }) => formatCount(label, count))
-    const conflictText = await withLoadingMask('统计中...', describeConflicts)
+    const conflictText = await withLoadingMask('统计中...', getConflictWarning)
     const isConfirmed = await platform.feedback.ask({
       title: '恢复已删除数据',
       content: `检测到已删除（软删除）且当前无相同记录的数据共 ${total} 条：\n${lines.join('\n')}\n\n仅恢复已被删除且当前不存在相同记录的条目。恢复过程较慢，请耐心等待并保持应用在前台。${conflictText}`,

@@ -11,13 +11,13 @@ import {
 } from './duplicate-archives'
 import { showLongToast, useUploadTest } from './use-upload-test'
 
-export function useDuplicateArchives(isShown: () => boolean, close: () => void) {
+export function useDuplicateArchives(isPopupOpen: () => boolean, closePopup: () => void) {
   const groups = ref<ProfileDuplicateGroup[]>([])
   const isScanning = ref(false)
   const { testStates, isTesting, isOnServer, offerUploadTest } = useUploadTest(groups)
   const surplusCount = computed(() => groups.value.reduce((sum, { rows }) => sum + rows.length - 1, 0))
 
-  async function scan(): Promise<void> {
+  async function scanForDuplicates(): Promise<void> {
     if (isScanning.value) return
     isScanning.value = true
     testStates.clear()
@@ -29,14 +29,14 @@ export function useDuplicateArchives(isShown: () => boolean, close: () => void) 
       showLongToast(`扫描失败：${errorText(error)}`)
     }
     isScanning.value = false
-    if (groups.value.length && isShown()) await offerUploadTest()
+    if (groups.value.length && isPopupOpen()) await offerUploadTest()
   }
 
   async function offerCleanup(): Promise<void> {
     if (isTesting.value) return
     const keptRows = groups.value.flatMap(({ rows, keeperId }) => rows.filter(({ id }) => id === keeperId))
     const surplusRows = groups.value.flatMap(({ rows, keeperId }) => rows.filter(({ id }) => id !== keeperId))
-    const returningCount = surplusRows.filter(isOnServer).length
+    const mayReturnCount = surplusRows.filter(isOnServer).length
     const unsentCount = keptRows.filter((row) => !isOnServer(row)).length
     // If the server's archive is kept, those that exist only on this device can't be restored later.
     const unrestorableCount = groups.value
@@ -47,8 +47,8 @@ export function useDuplicateArchives(isShown: () => boolean, close: () => void) 
       `将保留 ${keptRows.length} 组各 1 份，清理其余 ${surplusRows.length} 份${isRestorable ? '（软删除，可从「恢复已删数据」找回）' : ''}。`,
       unrestorableCount &&
         `⚠️ 其中 ${unrestorableCount} 份只在本机，而后台已有同证号的档案：清理后不能找回，请先核对内容。`,
-      returningCount &&
-        `⚠️ 其中 ${returningCount} 份已上传后台：本地清理后，下次登录同步可能会从后台重新同步回来；彻底去重需在后台平台删除对应档案。`,
+      mayReturnCount &&
+        `⚠️ 其中 ${mayReturnCount} 份已上传后台：本地清理后，下次登录同步可能会从后台重新同步回来；彻底去重需在后台平台删除对应档案。`,
       unsentCount &&
         `建议：保留的档案中有 ${unsentCount} 份尚未上传，清理后请在个人档案列表中点「一键上传」。`,
     ]
@@ -77,9 +77,9 @@ export function useDuplicateArchives(isShown: () => boolean, close: () => void) 
         confirm: '重新扫描',
         cancel: false,
       })
-      return scan()
+      return scanForDuplicates()
     }
-    close()
+    closePopup()
     await platform.feedback.ask({
       title: '清理完成',
       content: `已清理 ${count} 份重复档案。${isRestorable ? '\n\n如误清理，可到「恢复已删数据」找回（找回会重新出现重复，请谨慎）。' : ''}`,
@@ -89,5 +89,14 @@ export function useDuplicateArchives(isShown: () => boolean, close: () => void) 
     platform.events.emit('refresh', { refresh: true })
   }
 
-  return { groups, testStates, isScanning, isTesting, surplusCount, scan, offerUploadTest, offerCleanup }
+  return {
+    groups,
+    testStates,
+    isScanning,
+    isTesting,
+    surplusCount,
+    scan: scanForDuplicates,
+    offerUploadTest,
+    offerCleanup,
+  }
 }
