@@ -23,12 +23,12 @@ export function useCamera() {
     const { residentSince } = state
     const picture = await getCamera(...cameraOptions)
     if (!picture) return
-    const isBusy = () => state.saving === true || state.locked === true || state.undecided === true
+    const isFormBusy = () => state.saving === true || state.locked === true || state.undecided === true
     const handOverPicture = () => {
       if (!isPageClosed && state.residentSince === residentSince) onPicture(picture)
       else $toast('照片来晚了，没有存进原来的记录，请打开那份记录重新拍照')
     }
-    if (isBusy()) watch(isBusy, handOverPicture, { flush: 'sync', once: true })
+    if (isFormBusy()) watch(isFormBusy, handOverPicture, { flush: 'sync', once: true })
     else handOverPicture()
   }
 }

@@ -77,8 +77,8 @@ export function useForm({ definition, record: initialRecord, settings, state = {
       // depends on it.
       for (const key of Object.keys(record)) delete record[key]
       Object.assign(record, nextRecord)
-      for (const entries of [errors, origins, valuesBeforeTyping])
-        for (const key of Object.keys(entries)) delete entries[key]
+      for (const valuesByKey of [errors, origins, valuesBeforeTyping])
+        for (const key of Object.keys(valuesByKey)) delete valuesByKey[key]
       undoEntries.clear()
       Object.assign(origins, nextOrigins)
     },

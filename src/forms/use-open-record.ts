@@ -107,7 +107,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   /** The open record as it was passed to `showRecord`. */
   let lastOpenedRecord: Opened | undefined
   const recordId = computed(() => baseline.value?.id)
-  const isStored = computed(() => recordId.value !== undefined)
+  const isRecordStored = computed(() => recordId.value !== undefined)
 
   const residentTracker =
     openFor &&
@@ -127,7 +127,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
       },
       onAutoFilled(values) {
         // A stored record keeps its baseline, because another resident is a change that has to be saved.
-        if (!baseline.value || isStored.value) return
+        if (!baseline.value || isRecordStored.value) return
         baseline.value = { ...baseline.value, shown: { ...baseline.value.shown, ...values } }
       },
     })
@@ -157,8 +157,8 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     baseline.value = { ...nextBaseline, origins: { ...form.origins } }
     // Saved values are no typos, so correcting them later restores nothing.
     form.undoEntries.clear()
-    form.state.editing = isStored.value
-    if (isStored.value) residentTracker?.setBaseline(isFound ? 'found' : 'stored')
+    form.state.editing = isRecordStored.value
+    if (isRecordStored.value) residentTracker?.setBaseline(isFound ? 'found' : 'stored')
     else residentTracker?.setBaseline(isCopied ? 'copied' : 'typed')
   }
 
@@ -291,14 +291,14 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     const isStillOpen = baseline.value === formerBaseline && isEditable()
     if (reloadedRecord?.id !== undefined && isStillOpen) {
       const { read = reloadedRecord.record } = reloadedRecord
-      const edit = { ...formerBaseline, now: { ...form.record } }
-      form.fill(getChanges(edit.now, mergeEdit(edit, read)))
+      const unsavedEdit = { ...formerBaseline, now: { ...form.record } }
+      form.fill(getChanges(unsavedEdit.now, mergeEdit(unsavedEdit, read)))
       baseline.value = {
         ...formerBaseline,
         read,
         shown: mergeEdit({ ...formerBaseline, now: formerBaseline.shown }, read),
       }
-      if (!isEdited(edit)) captureSnapshot()
+      if (!isEdited(unsavedEdit)) captureSnapshot()
     }
     await callbacks.onShownAgain?.()
   }
@@ -311,13 +311,13 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   return {
     loading,
     id: recordId,
-    isStored,
+    isStored: isRecordStored,
     baseline,
     /** The record as stored. Empty for a new one. */
-    stored: computed(() => (isStored.value && baseline.value?.read) || {}),
+    stored: computed(() => (isRecordStored.value && baseline.value?.read) || {}),
     resident: () => ({
       certNumId: toText(form.record[numberKey]),
-      type: isStored.value ? ('edit' as const) : ('create' as const),
+      type: isRecordStored.value ? ('edit' as const) : ('create' as const),
     }),
     showRecord,
     setBaseline,

@@ -82,11 +82,11 @@ export function useRecordPage({
   /** Saves the record because the doctor switches to another one. Unchanged pages below the top page do nothing. */
   async function saveBeforeRecordSwitch(): Promise<void> {
     if (!isTopPage(page) && !snapshotGuard.hasUnsavedChanges()) return
-    const reply = { page: page.key, saved: false }
+    const saveReply = { page: page.key, saved: false }
     try {
-      reply.saved = await getActiveGuard().save()
+      saveReply.saved = await getActiveGuard().save()
     } finally {
-      platform.events.emit('app:savedCurrentForm', reply)
+      platform.events.emit('app:savedCurrentForm', saveReply)
     }
   }
 

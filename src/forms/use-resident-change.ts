@@ -181,13 +181,13 @@ export function useResidentChange(
   function getValuesToTransfer(): FormRecord {
     const isEntered = ([key, value]: [string, unknown]) =>
       !isEmptyFor.required(value) && form.origins[key]?.day === undefined
-    const keys = Object.entries(getEditedContent())
+    const keysToTransfer = Object.entries(getEditedContent())
       .filter(isEntered)
       .flatMap(([key]) => {
         const { field } = findField(form.definition, key) ?? {}
         return field?.kind === 'pair' ? field.keys : [key]
       })
-    return pickValues((key) => keys.includes(key))
+    return pickValues((key) => keysToTransfer.includes(key))
   }
 
   /** Opens the record that the resident already has, and adds the entered values. Returns whether there is one. */
@@ -229,12 +229,12 @@ export function useResidentChange(
     )
     if (!isResidentStillEntered(resident)) return false
     const editedContent = getEditedContent()
-    const values = Object.fromEntries(
+    const valuesToFill = Object.fromEntries(
       Object.entries(residentValues).filter(([key]) => !(key in editedContent)),
     )
-    form.fill(values, carryOverFromArchive(form.definition, values).origins)
-    baselineContent = { ...baselineContent, ...values }
-    onAutoFilled?.({ ...getResidentValues(), ...values })
+    form.fill(valuesToFill, carryOverFromArchive(form.definition, valuesToFill).origins)
+    baselineContent = { ...baselineContent, ...valuesToFill }
+    onAutoFilled?.({ ...getResidentValues(), ...valuesToFill })
     return true
   }
 

@@ -19,17 +19,17 @@ export const getDeletionQuestion = ({ residentName, certNumId }: ListRow, record
 async function isAnyOnServer(table: BusinessTableName, ids: readonly ListRow['id'][]): Promise<boolean> {
   const { key, status, keepsServerData }: BusinessTable = businessTables[table]
   const editedCondition = keepsServerData ? 'serverData IS NOT NULL' : 'false'
-  const condition = `${key} ${IN_LIST_SQL} AND (${status} = '已上传' OR ${editedCondition})`
-  return (await sqlModel(`SELECT 1 FROM ${table} WHERE ${condition} LIMIT 1`, [ids])).length > 0
+  const sentRecordsCondition = `${key} ${IN_LIST_SQL} AND (${status} = '已上传' OR ${editedCondition})`
+  return (await sqlModel(`SELECT 1 FROM ${table} WHERE ${sentRecordsCondition} LIMIT 1`, [ids])).length > 0
 }
 
 /** Deletes the rows, shows the result to the doctor and reloads the lists. */
 export async function deleteListRows(ids: readonly ListRow['id'][], note: DeletionNote): Promise<void> {
   const { table } = note
   try {
-    const condition = `${businessTables[table].key} ${IN_LIST_SQL}`
+    const idCondition = `${businessTables[table].key} ${IN_LIST_SQL}`
     const deletedCount = await withLoadingMask('删除中...', () =>
-      softDeleteModel(table, condition, note, [ids]),
+      softDeleteModel(table, idCondition, note, [ids]),
     )
     $toast(deletedCount ? '删除成功' : '记录不存在或已删除')
     platform.events.emit('refresh', { refresh: true })

@@ -50,12 +50,15 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
 
   /** Loads the page again, and keeps saved rows in their places although they have moved to the first page. */
   async function reloadInPlace(shownRows: readonly Row[]): Promise<PagedRows<Row>> {
-    const page = await loadPage(pageCurrent.value)
-    const hasMissingRow = shownRows.some(({ id }) => !page.rows.some((row) => row.id === id))
-    const firstPageRows = pageCurrent.value > 1 && hasMissingRow ? (await loadPage(1)).rows : page.rows
+    const reloadedPage = await loadPage(pageCurrent.value)
+    const hasMissingRow = shownRows.some(({ id }) => !reloadedPage.rows.some((row) => row.id === id))
+    const firstPageRows =
+      pageCurrent.value > 1 && hasMissingRow ? (await loadPage(1)).rows : reloadedPage.rows
     return {
-      ...page,
-      rows: page.rows.length ? keepRowPositions({ shownRows, pageRows: page.rows, firstPageRows }) : [],
+      ...reloadedPage,
+      rows: reloadedPage.rows.length
+        ? keepRowPositions({ shownRows, pageRows: reloadedPage.rows, firstPageRows })
+        : [],
     }
   }
 
@@ -68,23 +71,23 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
     const queriedPageNumber = pageCurrent.value
     saveCache(formData.value, filterStorageKey)
     loading.value = true
-    const page = await load().catch((error) => {
+    const loadedPage = await load().catch((error) => {
       console.error('列表查询失败', error)
     })
     if (queryNumber !== queryCount) return false
     loading.value = false
-    hasQueryFailed.value = !page
-    if (!page) $toast('查询失败，请重试')
-    if (page || config.emptiesOnFailure) {
-      listData.value = page?.rows ?? []
-      totalRowCount.value = page?.total ?? 0
-      listedCount.value = page?.listed ?? 0
+    hasQueryFailed.value = !loadedPage
+    if (!loadedPage) $toast('查询失败，请重试')
+    if (loadedPage || config.emptiesOnFailure) {
+      listData.value = loadedPage?.rows ?? []
+      totalRowCount.value = loadedPage?.total ?? 0
+      listedCount.value = loadedPage?.listed ?? 0
       shownPageNumber = queriedPageNumber
     }
     // Deselects rows that the doctor no longer sees, such as one selected while another page was loading.
     const selectedIds = new Set(selectedList.value.map(({ id }) => id))
     selectedList.value = listData.value.filter((row) => selectedIds.has(row.id) && isRowSelectable(row))
-    return !!page
+    return !!loadedPage
   }
 
   async function getDataList(): Promise<void> {
@@ -102,11 +105,11 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
   async function explainMissingResident(certNumId: string): Promise<void> {
     const { divisionId } = formData.value
     if (!divisionId || listData.value.some((row) => isSameIdNumber(row.certNumId, certNumId))) return
-    const isListed = async (changes: Filters) => {
+    const isListedWith = async (changes: Filters) => {
       const changedFilters = { ...formData.value, searchText: certNumId, ...changes }
       return (await config.load(changedFilters, { number: 1, size: 1 })).rows.length > 0
     }
-    if (!(await isListed({})) && (await isListed({ divisionId: '' }))) {
+    if (!(await isListedWith({})) && (await isListedWith({ divisionId: '' }))) {
       $toast('已保存。这位居民不在所选网格内，所以列表中没有显示')
     }
   }
@@ -115,8 +118,9 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
   async function initData(savedIdNumber = ''): Promise<void> {
     // While another page loads, the displayed rows aren't those of the new page, so they can't keep their places.
     const shownRows = shownPageNumber === pageCurrent.value ? listData.value : []
-    const isLoaded = await runQuery(() => reloadInPlace(shownRows))
-    if (isLoaded && !listData.value.length && pageCurrent.value > 1) await changePage(pageCurrent.value - 1)
+    const hasReloaded = await runQuery(() => reloadInPlace(shownRows))
+    if (hasReloaded && !listData.value.length && pageCurrent.value > 1)
+      await changePage(pageCurrent.value - 1)
     if (savedIdNumber)
       await explainMissingResident(savedIdNumber).catch((error) => console.warn('列表查询失败', error))
   }

@@ -44,8 +44,8 @@ export function usePopupGuard(form: PopupForm | undefined, isOpen: Ref<boolean>,
     return true
   }
 
-  const page = inject(stackedPageKey, undefined)
-  if (!form || !page) return requestClose
+  const parentPage = inject(stackedPageKey, undefined)
+  if (!form || !parentPage) return requestClose
 
   const { name, read, reopen } = form
   watch(
@@ -53,11 +53,11 @@ export function usePopupGuard(form: PopupForm | undefined, isOpen: Ref<boolean>,
     (isShown, _, onCleanup) => {
       isReopened = false
       snapshotGuard.captureSnapshot()
-      if (isShown) onCleanup(guardPopup(page, { name, read, hasUnsavedChanges, requestClose }))
+      if (isShown) onCleanup(guardPopup(parentPage, { name, read, hasUnsavedChanges, requestClose }))
     },
     { flush: 'sync' },
   )
-  const popupKey = getPopupKey(page, name)
+  const popupKey = getPopupKey(parentPage, name)
   watch(
     () => contentsToReopen.get(popupKey),
     async (content) => {

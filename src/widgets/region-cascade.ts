@@ -81,16 +81,16 @@ export function useRegionCascade(hideLevels: () => number) {
     cascaderColumns.value = []
     if (!selectedCodes.length) return loadRegionsOfLevel(0, undefined, true)
     loading.value = true
-    const columns: RegionOption[][] = []
+    const regionColumns: RegionOption[][] = []
     const storedRegions: RegionOption[] = []
     for (const [level, code] of selectedCodes.entries()) {
       const regions = await queryRegionData(level, selectedCodes[level - 1])
-      if (regions.length) columns[level] = regions
+      if (regions.length) regionColumns[level] = regions
       storedRegions.push(regions.find((region) => region.code === code) ?? { code, name: '' })
     }
     if (requestNumber !== requestCount) return
     selectedItems.value = storedRegions
-    cascaderColumns.value = Array.from(columns, (column) => column ?? [])
+    cascaderColumns.value = Array.from(regionColumns, (column) => column ?? [])
     loading.value = false
     if (selectedCodes.length < LEVEL_COUNT)
       await loadRegionsOfLevel(selectedCodes.length, storedRegions.at(-1), false)
@@ -98,11 +98,11 @@ export function useRegionCascade(hideLevels: () => number) {
 
   const selectedRegion = computed((): SelectedRegion => {
     const selectedRegions = Array.from({ length: LEVEL_COUNT }, (_, level) => selectedItems.value[level])
-    const names = selectedRegions.map((item) => item?.name ?? '')
+    const regionNames = selectedRegions.map((item) => item?.name ?? '')
     return {
       codes: selectedRegions.map((item) => item?.code ?? ''),
-      names,
-      fullAddress: names.join(''),
+      names: regionNames,
+      fullAddress: regionNames.join(''),
       items: selectedRegions,
     }
   })

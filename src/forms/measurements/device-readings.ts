@@ -55,17 +55,17 @@ function delayReadingsWhileBusy<Reading>(
   onReading: (reading: Reading, isFromResident: boolean) => void,
 ) {
   const { state } = form
-  const isBusy = () => state.locked === true || state.saving === true || state.undecided === true
+  const isFormBusy = () => state.locked === true || state.saving === true || state.undecided === true
   /** The handlers of the last reading that certainly belongs to the resident, and of the last one that may not. */
   const pendingHandlers = new Map<boolean, () => void>()
-  watch(isBusy, (busy) => {
+  watch(isFormBusy, (busy) => {
     if (busy) return
     const handlers = [...pendingHandlers.values()]
     pendingHandlers.clear()
     for (const handler of handlers) handler()
   })
   return (reading: Reading, isFromResident: boolean) => {
-    if (!isBusy()) return onReading(reading, isFromResident)
+    if (!isFormBusy()) return onReading(reading, isFromResident)
     const { residentSince, undecided } = state
     if (!pendingHandlers.size && !state.saving && !undecided) $toast('已收到测量值，返回当前随访后填入')
     pendingHandlers.set(isFromResident, () =>

@@ -30,13 +30,13 @@ export async function readDayCounts(
   countsAll = false,
 ): Promise<DayCounts> {
   const timeZoneOffsetMs = new Date().getTimezoneOffset() * 60_000
-  const values: unknown[] = [timeZoneOffsetMs, dayjs().subtract(1, 'year').startOf('year').valueOf()]
-  const conditions = [buildCountedRowsCondition(records, divisionId, values)]
+  const sqlValues: unknown[] = [timeZoneOffsetMs, dayjs().subtract(1, 'year').startOf('year').valueOf()]
+  const conditions = [buildCountedRowsCondition(records, divisionId, sqlValues)]
   if (dateField === 'nextFlupDate' && !countsAll) conditions.push(buildLatestVisitCondition(records))
   const rows = await queryWithCache<{ day: number; records: number }>(
     `SELECT CAST((${dateField} - ?1) / ${DAY_MS} AS INTEGER) AS day, count(*) AS records
      FROM ${records.tableName} WHERE ${dateField} >= ?2 AND ${dateField} <> '' AND ${conditions.join(' AND ')} GROUP BY day`,
-    values,
+    sqlValues,
   )
   return new Map(
     rows.map(({ day, records }) => [dayjs(day * DAY_MS + timeZoneOffsetMs).format(DAY_FORMAT), records]),

@@ -43,8 +43,8 @@ const buildMonthSql = (column: string, monthStarts: readonly number[]) =>
  */
 async function readResidentGroups(records: CountedRecords, divisionId: string, year: number) {
   const monthStarts = Array.from({ length: 13 }, (_, month) => new Date(year, month, 1).getTime())
-  const values: unknown[] = [...monthStarts]
-  const condition = buildCountedRowsCondition(records, divisionId, values)
+  const sqlValues: unknown[] = [...monthStarts]
+  const condition = buildCountedRowsCondition(records, divisionId, sqlValues)
   // The filter runs before the month is computed, because most dates are in other years.
   const buildMonthSetSql = (column: string) =>
     `sum(DISTINCT 1 << (${buildMonthSql(column, monthStarts)})) FILTER (WHERE ${column} >= ?1 AND ${column} < ?13)`
@@ -53,7 +53,7 @@ async function readResidentGroups(records: CountedRecords, divisionId: string, y
        SELECT ${buildMonthSetSql('followupDate')} AS visited, ${buildMonthSetSql('nextFlupDate')} AS due
        FROM ${records.tableName} WHERE ${condition} GROUP BY certNumId
      ) GROUP BY visited, due`,
-    values,
+    sqlValues,
   )
 }
 
@@ -73,12 +73,12 @@ export async function readQuarterCounts(
   const residentCount = countResidents(() => true)
   /** Counts residents without a visit in `visitMonthBits` as unvisited. */
   const createVisitCounts = (
-    value: number,
+    quarterOrMonth: number,
     label: string,
     monthBits: number,
     visitMonthBits = monthBits,
   ): VisitCounts => ({
-    value,
+    value: quarterOrMonth,
     label,
     visited: countResidents(({ visited }) => (visited ?? 0) & monthBits),
     unvisited: residentCount - countResidents(({ visited }) => (visited ?? 0) & visitMonthBits),
