@@ -6,7 +6,7 @@ import { toJson } from './exact-json'
 import type { SampleRecords } from './records'
 import { RequestError } from './request-error'
 import { residentQueryHandlers } from './resident-queries'
-import { type RefuseRecord, receiveUpload } from './uploads'
+import { type GetRefusalMessage, receiveUpload } from './uploads'
 import { type JsonRecord, toRecord } from './values'
 
 export interface ApiRequest {
@@ -31,7 +31,7 @@ const PUBLIC_PATHS = ['download/check', 'download/tcm']
 export function answerRequest(
   { root, method, path, body }: ApiRequest,
   records: SampleRecords,
-  refuse: RefuseRecord,
+  getRefusalMessage: GetRefusalMessage,
 ): unknown {
   if (root === 'korvel-pc' && path === TEMPLATES_PATH) {
     if (method === 'POST') records.templates = toJson(Object.values(body))
@@ -48,7 +48,12 @@ export function answerRequest(
   const exams = path === EXAM_UPLOAD_PATH ? toRecord(body.pushDatas) : {}
   const examPath = Object.keys(exams).map((list) => `pc/checklst/${list}`)[0]
   const data = isUpload
-    ? receiveUpload(examPath ?? path.slice(UPLOAD_PREFIX.length), { ...body, ...exams }, records, refuse)
+    ? receiveUpload(
+        examPath ?? path.slice(UPLOAD_PREFIX.length),
+        { ...body, ...exams },
+        records,
+        getRefusalMessage,
+      )
     : (downloadHandlers[path] ?? residentQueryHandlers[path])?.(body, records)
   if (data === undefined) throw new RequestError(404, '接口不存在')
   return data

@@ -251,7 +251,10 @@ const UPLOAD_DEFINITIONS: Record<string, UploadDefinition> = {
     lists: ['chineseMedicineList'],
     deviceId: true,
   },
-  /** The two kinds of exams share one address on the client server. The key of their list tells them apart. */
+  /**
+   * Both kinds of exams are sent to one path. `answerRequest` replaces its last part with the key of their list, which
+   * tells them apart.
+   */
   'pc/checklst/newUrineCheckList': {
     kind: 'urineTest',
     lists: ['newUrineCheckList'],
@@ -274,15 +277,15 @@ const UPLOAD_DEFINITIONS: Record<string, UploadDefinition> = {
   },
 }
 
-/** Returns the reason if the server is to refuse this resident's record. */
-export type RefuseRecord = (certNumId: string) => string | undefined
+/** Returns the message if the server is to refuse this resident's record. */
+export type GetRefusalMessage = (certNumId: string) => string | undefined
 
 /** Returns one result for each record, in the same order, or undefined if the path takes no uploads. */
 export function receiveUpload(
   path: string,
   body: JsonRecord,
   records: SampleRecords,
-  refuse: RefuseRecord,
+  getRefusalMessage: GetRefusalMessage,
 ): JsonRecord[] | undefined {
   const definition = UPLOAD_DEFINITIONS[path]
   if (!definition) return undefined
@@ -295,7 +298,8 @@ export function receiveUpload(
   return toRecords(items).map((item) => {
     const certNumId = getIdNumber(item)
     const hasValidIdentity = validIdCard(certNumId) || (knownBy === 'barcode' && !certNumId)
-    const failMsg = refuse(certNumId) ?? (hasValidIdentity ? findShapeError(item, shape) : '身份证号码不正确')
+    const failMsg =
+      getRefusalMessage(certNumId) ?? (hasValidIdentity ? findShapeError(item, shape) : '身份证号码不正确')
     const { followupDate, barcodeNum } = item
     if (failMsg) return { code: '1', failMsg, data: { certNumId, followupDate, barcodeNum, failMsg } }
 

@@ -35,7 +35,6 @@ export const teams = [
   { teamNo: 'T02', teamName: '柳溪家庭医生二队', leader: doctors[3] },
 ]
 
-/** Returns the doctor who is responsible for the village. */
 export const getVillageDoctor = (village: Village): Doctor =>
   doctors[Number(village.code.slice(-1)) % doctors.length]!
 

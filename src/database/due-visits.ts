@@ -12,8 +12,9 @@ import { buildDueVisitCondition } from './unsent'
 const { followUp } = businessTables
 
 /**
- * Matches due visits of earlier versions, which stored the due date as the date of the visit, too. A visit that a doctor
- * has saved lacks `firstFollowUp`. One that was filled in from a check-up has a later due date and more values.
+ * Matches due visits of earlier versions, which stored the due date as the date of the visit, too. Doesn't match visits
+ * that a doctor has saved, which lack `firstFollowUp`, nor those filled in from a check-up, which have a later due date
+ * and more values.
  */
 const UNTOUCHED_VISIT_CONDITION = `uploadStatus IS NOT '已上传' AND ifnull(itemId, '') = '' AND followupDate = nextFlupDate
   AND CAST(compeleteRate AS REAL) <= 10 AND iif(json_valid(data), data ->> '$.firstFollowUp', false)`

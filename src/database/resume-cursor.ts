@@ -9,7 +9,9 @@ export interface ResumeCursor {
   current: number
   account: string
   posturl: string
-  /** Tells two servers with the same address apart. */
+  /**
+   * Storage key of the address. It tells the system server and the client server apart if both have the same address.
+   */
   addressKey?: string
   updatedAt: number
 }

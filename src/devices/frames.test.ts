@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from 'vitest'
 import { parseMonitorNotice, parsePressureFrame, toPressureValues } from './blood-pressure/frames'
 import { readFloat, readShortFloat } from './gatt'
-import { createFrameReader, parseOximeterValues, parseStandardRecord } from './oximeter/frames'
+import { createFrameReader, parseOximeterValues, parseStandardValues } from './oximeter/frames'
 import { buildReplyTo, parseSpirometerFrame } from './spirometer/frames'
 import { parseGlucose, parseTemperature, parseWeight } from './standard/frames'
 
@@ -93,7 +93,7 @@ describe('oximeter', () => {
     ['00 ff 07 ff 07', undefined],
     ['00 d4 f3', { spo2: 98, pr: null, pi: null }],
   ])('parses the standard record %s', (hex, reading) => {
-    expect(parseStandardRecord(parseHex(hex))).toEqual(reading)
+    expect(parseStandardValues(parseHex(hex))).toEqual(reading)
   })
 })
 

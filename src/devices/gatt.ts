@@ -14,7 +14,6 @@ export const findCharacteristic = (
     .find((candidate) => candidate.uuid === service)
     ?.characteristics.find((candidate) => candidate.uuid === characteristic)
 
-/** Returns undefined if fewer than two bytes are left. */
 export function readUint16(bytes: Uint8Array, byteOffset: number): number | undefined {
   return byteOffset + 2 <= bytes.length ? bytes[byteOffset]! + bytes[byteOffset + 1]! * 256 : undefined
 }

@@ -147,7 +147,7 @@ export function determineMeasurementTimes(
     (hasSentAllStoredReadings || isObservedMeasurement) &&
     (isClockStopped || delay <= shortestDelay + uncertainty)
 
-  // A shorter delay than before shows that the earlier readings were stored ones, or that the clock was set.
+  // Drops evidence with a longer delay: those readings were stored ones, or the clock has been set since.
   const evidence = earlierEvidence.filter((reading) => reading.delay <= delay + uncertainty)
   if (!isClockStopped) evidence.push({ clock, delay, isNew })
   saveClockEvidence(deviceId, evidence)
@@ -157,7 +157,8 @@ export function determineMeasurementTimes(
   const correctedTime = clock + (clockError ?? 0)
   const measuredAt = Math.abs(now - correctedTime) < YEAR_MS ? Math.min(correctedTime, now) : 0
   if (clockError === undefined || !measuredAt) return { measuredAt, startedAt: 0 }
-  // The clock error includes the transmission time, unless the clock has no seconds or the device waits for requests.
+  // The clock error includes the transmission time, unless the clock has no seconds, or the device numbers its readings:
+  // such a device sends them only on request.
   const includesTransmissionTime = hasSeconds && !isNumbered
   if (!wasReceivedBefore)
     return { measuredAt, startedAt: measuredAt - maxDuration - (includesTransmissionTime ? 0 : uncertainty) }

@@ -250,7 +250,8 @@ export function useOpenRecord<Opened extends OpenedRecord>(
       if (!(error instanceof RecordDeletedError)) throw error
       $toast(`原来的${name}已被删除，保存后会新建一份`)
     }
-    // Adds missing keys, because an update of the application may have added fields.
+    // The form is still blank here. Its keys complete the record, because an update of the application may have added
+    // fields.
     const blankRecord = { ...form.record }
     return addUnsavedChanges(
       { ...(opened as Opened), id: undefined, record: { ...blankRecord, ...shownRecord } },

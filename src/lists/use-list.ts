@@ -32,6 +32,9 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
   const formData = shallowRef(loadCache(filters, filterStorageKey))
   const listData = shallowRef<readonly Row[]>([])
   const totalRowCount = ref(0)
+  /**
+   * Number of rows on all pages. `totalRowCount` also counts residents of whom only earlier records meet the filters.
+   */
   const listedCount = ref(0)
   const pageCurrent = ref(1)
   const loading = ref(true)

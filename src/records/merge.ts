@@ -119,11 +119,11 @@ function mergeRows(
   serverRows: readonly StoredRecord[],
   earlierLists: readonly (readonly StoredRecord[])[],
 ): StoredRecord[] {
-  const earlierLocalPairs = earlierLists.map((rows) => pairRows(localRows, rows))
-  const serverRowByLocalRow = pairRows(localRows, serverRows, earlierLocalPairs)
-  const earlierServerPairs = earlierLists.map((rows) => pairRows(serverRows, rows))
+  const earlierRowsByLocalRow = earlierLists.map((rows) => pairRows(localRows, rows))
+  const serverRowByLocalRow = pairRows(localRows, serverRows, earlierRowsByLocalRow)
+  const earlierRowsByServerRow = earlierLists.map((rows) => pairRows(serverRows, rows))
   const mergedRows = localRows.flatMap((row): StoredRecord[] => {
-    const earlierVersions = earlierLocalPairs.map((pairs) => pairs.get(row))
+    const earlierVersions = earlierRowsByLocalRow.map((pairs) => pairs.get(row))
     const serverRow = serverRowByLocalRow.get(row)
     const wasNeverAnswered = [row, ...earlierVersions].every((one) => !one || isUnansweredDisease(one))
     if (serverRow) return [wasNeverAnswered ? serverRow : mergeRecords(row, serverRow, earlierVersions)]
@@ -132,7 +132,7 @@ function mergeRows(
   })
   const pairedServerRows = new Set(serverRowByLocalRow.values())
   const addedRows = serverRows.filter((row) => {
-    const wasDeletedLocally = earlierServerPairs.some((pairs) => isUnchanged(row, pairs.get(row)))
+    const wasDeletedLocally = earlierRowsByServerRow.some((pairs) => isUnchanged(row, pairs.get(row)))
     return !pairedServerRows.has(row) && !wasDeletedLocally
   })
   return [...mergedRows, ...addedRows]

@@ -5,7 +5,7 @@ import type { StoredRecord } from './stored-record'
 
 const isEmpty = isEmptyFor.required
 
-/** Returns pairs of a server key and the local key. */
+/** Returns pairs of a server key and the local key. `RecordKind.serverNames` explains the key maps. */
 const getKeyPairs = (kind: RecordKindName, keyMapName: 'given' | 'instead' | 'taken') => {
   const { serverNames: names }: RecordKind = recordKinds[kind]
   return Object.entries({ ...(keyMapName !== 'instead' && names?.both), ...names?.[keyMapName] })

@@ -13,7 +13,7 @@ import { SERVER_ID_IN_DATA_SQL } from './merge/item-ids'
 import { deleteUploadAttempts } from './upload-attempts'
 
 /**
- * Messages for the doctor. Rows store them as their reason and are found by it, so a new wording would not match rows
+ * Messages for the doctor. Rows store them as their reason and are found by it, so a new wording wouldn't match rows
  * with the old one.
  */
 export const DOUBT_REASONS = {

@@ -42,8 +42,8 @@ export function omitUploadedRows(
   const findingsById = new Map(findings.map((finding) => [finding.row.id, finding]))
   const shouldResend = (row: UploadRow) => {
     const finding = findingsById.get(row.id)
-    // Uses the status from before the check on the server: a row that was only waiting for that check has nothing to
-    // send.
+    // Uses the status from before the check on the server. A row that counts as uploaded only since that check has
+    // nothing to send.
     return (
       finding?.why === 'unnumbered' || (isSingleRecord && (finding?.row ?? row).uploadStatus === '已上传')
     )

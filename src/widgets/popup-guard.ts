@@ -38,7 +38,7 @@ export function usePopupGuard(form: PopupForm | undefined, isOpen: Ref<boolean>,
   async function requestClose(): Promise<boolean> {
     const question = form && hasUnsavedChanges() && { cancel: '继续编辑', destroys: true, ...form.question }
     if (question && !(await platform.feedback.ask(question))) return false
-    // The popup may already be closed if this is the second tap while it slides away.
+    // A second tap can come while the popup slides away, when it is already closed.
     if (isOpen.value) close()
     if (question) platform.events.emit('app:givenUp')
     return true

@@ -51,6 +51,7 @@ function buildSameValuesCondition(table: string, columns: readonly string[], con
   return `${joinedValuesSql} IN (SELECT ${joinedValuesSql} FROM ${table} WHERE ${notDeletedCondition()} AND ${condition})`
 }
 
+/** Returns the columns that identify a record without a server identifier, such as the resident and the day. */
 const getLinkColumns = ({ linkKey }: BusinessTable): readonly string[] =>
   linkKey ? [...linkKey.columns, linkKey.day ?? []].flat() : []
 

@@ -73,6 +73,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
 
   let pauseIndex = 0
   let pauseIndexAfterLoss = 0
+  /** Number of failed searches while a page needs the device. */
   let pageMissCount = 0
   let silentScanCount = 0
 

@@ -10,7 +10,7 @@ import {
   type ParsedOximeterValues,
   parseOximeterValues,
   parseSpotCheckTime,
-  parseStandardRecord,
+  parseStandardValues,
   VALUES_REQUEST,
 } from './frames'
 
@@ -108,13 +108,13 @@ function createOximeter(): OximeterDriver & ManagedDriver {
     )
     const askedAt = Date.now()
     await spotCheckCharacteristic?.listen((bytes) =>
-      onValues(parseStandardRecord(bytes), session, {
+      onValues(parseStandardValues(bytes), session, {
         message: bytes,
         askedAt,
         clock: parseSpotCheckTime(bytes),
       }),
     )
-    await continuousCharacteristic?.listen((bytes) => onValues(parseStandardRecord(bytes), session))
+    await continuousCharacteristic?.listen((bytes) => onValues(parseStandardValues(bytes), session))
     if (spotCheckCharacteristic || continuousCharacteristic) return
 
     for (const { service, values, requests } of MANUFACTURER_SERVICE_UUIDS) {

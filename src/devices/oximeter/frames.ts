@@ -1,4 +1,4 @@
-/** Parses the messages of pulse oximeters: standard records and manufacturer-specific frames. */
+/** Parses the messages of pulse oximeters: those of the Bluetooth standard, and manufacturer-specific frames. */
 import { keepInRange, keepPlausiblePulse, readDateTime, readShortFloat, readUint16 } from '../gatt'
 
 export interface ParsedOximeterValues {
@@ -10,7 +10,7 @@ export interface ParsedOximeterValues {
   pi: number | null
 }
 
-export function parseStandardRecord(bytes: Uint8Array): ParsedOximeterValues | undefined {
+export function parseStandardValues(bytes: Uint8Array): ParsedOximeterValues | undefined {
   const readRounded = (at: number) => Math.round(readShortFloat(bytes, at) ?? 0)
   const spo2 = readRounded(1)
   const pr = keepPlausiblePulse(readRounded(3)) ?? null

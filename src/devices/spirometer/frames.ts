@@ -59,7 +59,7 @@ const FIELD_INDEXES: Readonly<Record<string, Partial<Record<keyof typeof MAX_VAL
   [TEST_PROTOCOL]: { pef: 2, fev1: 3, fvc: 4, fev025: 5, mef75: 6, mef50: 7, mef25: 8, mmef: 9, fet: 11 },
   [SUMMARY_PROTOCOL]: { pef: 13, fev1: 14, fvc: 15, mef75: 16, mef50: 17, mef25: 18, mmef: 19 },
 }
-/** Only lines with this many fields compare the test with the expected values. */
+/** Only lines with this many fields contain FEV1 and PEF in percent of the expected values. */
 const FULL_LINE_FIELD_COUNT = 20
 
 const toFiniteOrNull = (value: number) => (Number.isFinite(value) ? value : null)

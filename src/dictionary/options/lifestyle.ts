@@ -41,7 +41,6 @@ export const lifestyleOptions = {
   /** Salt intake. */
   saleStatusList: createOptions('1 轻', '2 中', '3 重'),
   eatUsual: createOptions('1 荤素均衡', '2 荤食为主', '3 素食为主', '4 嗜盐', '5 嗜油', '6 嗜糖'),
-  /** How often the resident exercises. */
   exerciseRate: createOptions('1 每天', '2 每周一次以上', '3 偶尔', '4 不锻炼'),
   /**
    * How often the resident exercises, in the special archive for hypertension. A second digit makes a code more precise:

@@ -20,8 +20,8 @@ function createFamilyHistoryOptions(relativeCode: string): OptionItem[] {
 }
 
 /**
- * The first two digits of a code are the type of history, such as "03" for operations. Only the built-in drug allergies have simple
- * codes.
+ * The first two digits of a code are the type of history, such as "03" for operations. Only the built-in drug allergies
+ * have simple codes.
  */
 export const medicalHistoryOptions = {
   /** Past illnesses. */

@@ -47,7 +47,7 @@ function takeRetentionCensus() {
   }
 }
 
-/** Returns the function that stops the tracking. */
+/** Regularly logs which closed pages are still in memory. Returns the function that stops it. */
 export function startRetentionCensus(): () => void {
   const stopCountingListeners = wrapMethod(platform.events, 'on', countListeners)
   const stopTrackingPages = platform.events.on('pageClosed', ({ instance, page }) => {

@@ -49,15 +49,15 @@ export function checkStuckOverlays(): void {
 
 export function getDiagnostics() {
   rollStorageWindow()
-  const loading = findOpenOverlay('waiting')
-  const modal = findOpenOverlay('modal')
+  const loadingOverlay = findOpenOverlay('waiting')
+  const dialogOverlay = findOpenOverlay('modal')
   return {
     结论提示:
-      loading || modal
+      loadingOverlay || dialogOverlay
         ? '当前存在遮罩/弹窗：若此时点不动，属于 B 类（事件被挡住），与主线程和日志无关'
         : '当前无遮罩残留。若仍点不动，看 __stall()：有记录=A类(主线程忙)，无记录=查遮罩/原生/webview',
     最近一次触摸: lastTouchAt ? `${Math.round((Date.now() - lastTouchAt) / 1_000)}s 前` : '未记录',
-    遮罩: { loading: loading ?? '未开启', modal: modal ?? '未开启' },
+    遮罩: { loading: loadingOverlay ?? '未开启', modal: dialogOverlay ?? '未开启' },
     同步存储: getStorageStats(),
     累计告警: {
       stuckLoadingReports: overlayChecks.waiting.reports,

@@ -71,7 +71,10 @@ export async function readQuarterCounts(
   const countResidents = (isCounted: (group: ResidentGroup) => boolean | number) =>
     groups.reduce((sum, group) => sum + (isCounted(group) ? group.residents : 0), 0)
   const residentCount = countResidents(() => true)
-  /** Counts residents without a visit in `visitMonthBits` as unvisited. */
+  /**
+   * Counts residents without a visit in `visitMonthBits` as unvisited. For a month, these are all months of the quarter
+   * up to that one.
+   */
   const createVisitCounts = (
     quarterOrMonth: number,
     label: string,

@@ -135,8 +135,8 @@ async function updateRegionCodes({ record, fill }: Form, name: AddressName, vill
   const hasSameNamesDownTo = (lastLevel: number) =>
     LEVEL_NAME_KEYS.every((part, i) => i > lastLevel || formerLevels[part] === levelNames[i])
   const levelCodes = REGION_LEVELS.map((level, i) => {
-    const code = `${level}Code`
-    return [code, village[code] || (hasSameNamesDownTo(i) ? formerLevels[code] : '')]
+    const codeKey = `${level}Code`
+    return [codeKey, village[codeKey] || (hasSameNamesDownTo(i) ? formerLevels[codeKey] : '')]
   })
   const fillCodes = (path: readonly string[]) => {
     const regionValues = { [villageKey]: village.villageCode, [codes]: path, [names]: levelNames }
@@ -176,12 +176,12 @@ const removeFormerDoorNumber = withUndo(
     const endsWithNumber = (address: unknown) =>
       toText(address).endsWith(doorNumber) && !/\d$/.test(toText(address).slice(0, -doorNumber.length))
     const newAddress = record[currentKeys.text]
-    const isFormerNumber =
+    const belongsToKnownAddress =
       endsWithNumber(before[currentKeys.text]) || doorNumber === record[permanentKeys.door]
     // If only the number was deleted from the text, the resident hasn't moved.
     if (
       doorNumber &&
-      isFormerNumber &&
+      belongsToKnownAddress &&
       !endsWithNumber(newAddress) &&
       newAddress !== before[currentKeys.region]
     )

@@ -25,7 +25,10 @@ const visitTemplates: Record<FirstVisitKind, VisitTemplate> = {
   copd: { blank: blankCopdVisit, completeness: copdCompletenessKeys },
 }
 
-/** The name, the ID number and the date, which are filled in when the doctor opens the visit. */
+/**
+ * The completeness of a due visit counts these fields as filled: the name, the ID number, and the date, which is filled
+ * in when the doctor opens the visit.
+ */
 const FILLED_FIELD_COUNT = 3
 
 /** Creates a due visit. Returns false if the resident already has a visit of this kind. */

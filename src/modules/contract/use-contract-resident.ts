@@ -107,13 +107,13 @@ export function useContractResident(getForm: () => Form) {
     onServicesChanged(): void {
       const { record, state, fill } = getForm()
       const residentClasses = currentResident.residentType
-      const classesWithServices = resolveFamilySigningMemberPopClassAfterServiceConfirm(
+      const classesAfterSelection = resolveFamilySigningMemberPopClassAfterServiceConfirm(
         residentClasses,
         toCodes(record.serverPackage),
       )
       const isAddedByService = (code: string) =>
         toCodes(state.classesOfServices).includes(code) && !toCodes(residentClasses).includes(code)
-      const addedClasses = toCodes(classesWithServices).filter(isAddedByService).join()
+      const addedClasses = toCodes(classesAfterSelection).filter(isAddedByService).join()
       fill({
         residentType: addedClasses
           ? mergeFamilySigningMemberPopClassWithProfile(residentClasses, addedClasses)

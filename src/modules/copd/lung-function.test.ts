@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { type FormRecord, findField } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { copdForm } from './form'
-import { assessBronchodilation, hasTestBeforeDrug, toLungFunctionValues } from './lung-function'
+import { assessBronchodilation, hasTestBeforeBronchodilator, toLungFunctionValues } from './lung-function'
 
 const EMPTY_TEST = {
   fev1: null,
@@ -15,10 +15,12 @@ const EMPTY_TEST = {
 
 const openForm = () => useForm({ definition: copdForm, record: {}, settings: () => ({}) })
 
-it('stores the tests before and after the drug separately, and compares them', () => {
+it('stores the tests before and after the bronchodilator separately, and compares them', () => {
   const form = openForm()
-  const enterTest = (test: Partial<Record<keyof typeof EMPTY_TEST, number>>, isAfterDrug: boolean) =>
-    form.enterValues(toLungFunctionValues(form, { ...EMPTY_TEST, ...test }, isAfterDrug), '')
+  const enterTest = (
+    test: Partial<Record<keyof typeof EMPTY_TEST, number>>,
+    isAfterBronchodilator: boolean,
+  ) => form.enterValues(toLungFunctionValues(form, { ...EMPTY_TEST, ...test }, isAfterBronchodilator), '')
   enterTest({ fev1: 1.3, fvc: 2.4, fev1Fvc: 0.5417, fev1Percent: 80, pefPercent: 110 }, false)
   expect(form.record).toMatchObject({ fev1: 1.3, fvc1: 2.4, fev1Fvc: 54, fev1Yjz: 80, pefYjz: 110 })
   enterTest({ fev1: 1.52, fev1Percent: 85 }, true)
@@ -55,7 +57,7 @@ it('doesn’t compare a test with one of an earlier visit', () => {
   const origin = { text: '2月1日', day: '2024-02-01' }
   const earlierValues = { fev1: 1, szhFev1: 1.3, zqgjg: '1' }
   form.load(earlierValues, { fev1: origin, szhFev1: origin, zqgjg: origin })
-  expect(hasTestBeforeDrug(form)).toBe(false)
+  expect(hasTestBeforeBronchodilator(form)).toBe(false)
   form.enterValues(toLungFunctionValues(form, { ...EMPTY_TEST, fev1: 1.1 }, false), '')
   expect(form.record).toMatchObject({ fev1: 1.1, szhFev1: '', zqgjg: '' })
 

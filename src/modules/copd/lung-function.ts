@@ -20,8 +20,8 @@ function getFev1Ratio({ fev1Fvc, fev1FvcPercent }: SpirometerValues): number | n
   return fev1FvcPercent !== null && fev1FvcPercent <= 100 ? fev1FvcPercent : null
 }
 
-const TEST_KEYS_BEFORE_DRUG = ['fev1', 'fvc1', 'fev1Fvc', 'fev1Yjz', 'pefYjz']
-const TEST_KEYS_AFTER_DRUG = ['szhFev1', 'szhFev1Fvc', 'szhFev1Yjz']
+const TEST_KEYS_BEFORE_BRONCHODILATOR = ['fev1', 'fvc1', 'fev1Fvc', 'fev1Yjz', 'pefYjz']
+const TEST_KEYS_AFTER_BRONCHODILATOR = ['szhFev1', 'szhFev1Fvc', 'szhFev1Yjz']
 
 /** Whole numbers avoid rounding errors: 1.2 must be exactly 0.2 more than 1.0. */
 const toMicrolitres = (litres: unknown) => Math.round(Number(litres) * 1_000_000)
@@ -30,8 +30,8 @@ const MIN_INCREASE_MICROLITRES = toMicrolitres(0.2)
 const MIN_INCREASE_PERCENT = 12
 
 /**
- * Assesses whether the drug widens the airways: FEV1 must rise by at least 0.2 L and 12 %. Returns undefined if a value
- * is missing.
+ * Assesses whether the bronchodilator widens the airways: FEV1 must rise by at least 0.2 L and 12 %. Returns undefined
+ * if a value is missing.
  */
 export function assessBronchodilation({ fev1, szhFev1 }: FormRecord): string | undefined {
   const [volumeBefore, volumeAfter] = [toMicrolitres(fev1), toMicrolitres(szhFev1)]
@@ -66,8 +66,8 @@ export const updateBronchodilationResult = withUndo(['zqgjg'], FEV1_KEYS, (form,
 const isFromThisVisit = (form: Form, key: string) =>
   !isBlank(form.record[key]) && form.origins[key]?.day === undefined
 
-export const hasTestBeforeDrug = (form: Form) =>
-  TEST_KEYS_BEFORE_DRUG.some((key) => isFromThisVisit(form, key))
+export const hasTestBeforeBronchodilator = (form: Form) =>
+  TEST_KEYS_BEFORE_BRONCHODILATOR.some((key) => isFromThisVisit(form, key))
 
 export const hasLungTestValues = (record: SpirometerValues) =>
   [record.fev1, record.fvc, getFev1Ratio(record), record.fev1Percent, record.pefPercent].some(
@@ -75,14 +75,20 @@ export const hasLungTestValues = (record: SpirometerValues) =>
   )
 
 /** Returns all values of a test. Missing ones are empty, so that they overwrite those of an earlier test. */
-export function toLungFunctionValues(form: Form, record: SpirometerValues, isAfterDrug: boolean): FormRecord {
+export function toLungFunctionValues(
+  form: Form,
+  record: SpirometerValues,
+  isAfterBronchodilator: boolean,
+): FormRecord {
   const { fev1, fvc, fev1Percent, pefPercent } = record
   const fev1Ratio = getFev1Ratio(record)
-  const keys = isAfterDrug ? TEST_KEYS_AFTER_DRUG : TEST_KEYS_BEFORE_DRUG
-  const values = isAfterDrug
+  const keys = isAfterBronchodilator ? TEST_KEYS_AFTER_BRONCHODILATOR : TEST_KEYS_BEFORE_BRONCHODILATOR
+  const values = isAfterBronchodilator
     ? [fev1, fev1Ratio, fev1Percent]
     : [fev1, fvc, fev1Ratio, fev1Percent, pefPercent]
-  const outdatedKeys = isAfterDrug ? [] : TEST_KEYS_AFTER_DRUG.filter((key) => !isFromThisVisit(form, key))
+  const outdatedKeys = isAfterBronchodilator
+    ? []
+    : TEST_KEYS_AFTER_BRONCHODILATOR.filter((key) => !isFromThisVisit(form, key))
   return Object.fromEntries([
     ...outdatedKeys.map((key) => [key, '']),
     // Clears the former result, because the new test may not give one.

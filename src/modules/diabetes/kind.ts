@@ -12,7 +12,10 @@ import { blankVisit, diabetesForm, getFollowupClass } from './form'
 
 const COPD_VISIT_TYPE = String(getVisitRecordKind('copd').type)
 
-/** Visits and special archives use different codes for the type, until the server's dictionary replaces both lists. */
+/**
+ * Converts the diabetes type of a visit into the code of the special archive. The codes differ in the built-in lists,
+ * but not in those from the server.
+ */
 const toArchiveDiabetesType = (code: unknown) =>
   translateCodes(code, partten.sfCaseList, partten.sfTypeCaseList) || code
 

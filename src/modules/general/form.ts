@@ -42,7 +42,10 @@ const getNatureIfSupported = (nature: ValueNature, field: keyof typeof BACKEND_S
 const OTHER_OPTION = '其他'
 const NO_SYMPTOMS_OPTION = '无症状'
 
-/** Shared by the field and the condition of "其他指导", because the code of "其他" depends on the list. */
+/**
+ * Options of the health guidance. The condition for showing "其他指导" needs the same list, because the code of "其他" depends
+ * on it.
+ */
 const healthGuidanceOptions = createDictionarySource('health_guide', 'healthGuide')
 
 const getSymptomCode = (form: Form, text: string) => getDicVal(form.options('zzList'), text)

@@ -35,9 +35,7 @@ export type GeneralRow = VisitRow & ExtraColumns
 const { divisionId, ...generalFilters } = defaultVisitFilters
 export const defaultGeneralFilters = generalFilters
 
-/**
- * Takes the resident's name from the archive if possible. Otherwise, the form's values take precedence over the columns.
- */
+/** Takes the resident's name from the archive if possible. The form's values take precedence over the columns. */
 export async function readGeneralVisits(
   filters: typeof generalFilters,
   page: Pagination,

@@ -3,7 +3,7 @@ import { addModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { installTestPlatform } from '@/platform/testing'
 import { defaultHouseholdFilters, readHouseholds } from './list-rows'
-import { visitStatusNames } from './visit-status'
+import { householdVisitStatuses } from './visit-status'
 
 beforeEach(async () => {
   installTestPlatform()
@@ -58,7 +58,7 @@ it('shows the worst visit status of all members, and filters by it', async () =>
     5: '随访-无数据',
     6: '随访-未上传',
   })
-  for (const status of visitStatusNames) {
+  for (const status of householdVisitStatuses) {
     const filteredList = await readList({ visitStatus: [status] })
     const expectedIds = rows.filter(({ visitStatus }) => visitStatus === status).map(({ id }) => id)
     expect(filteredList.rows.map(({ id }) => id)).toEqual(expectedIds)

@@ -17,7 +17,7 @@ import HouseholdCell from './HouseholdCell.vue'
 import { defaultHouseholdFilters, type HouseholdRow, readHouseholds, uploadStatusNames } from './list-rows'
 import MembersCell from './MembersCell.vue'
 import { visitsUpload } from './upload-visits'
-import { visitStatusNames } from './visit-status'
+import { householdVisitStatuses } from './visit-status'
 
 const { page, table, name } = recordKinds.household
 
@@ -65,7 +65,7 @@ export const createHouseholdListConfig = (
       control: 'choices',
       field: 'visitStatus',
       label: '随访上传',
-      options: toStatusOptions(visitStatusNames),
+      options: toStatusOptions(householdVisitStatuses),
     },
     { control: 'choice', field: 'renewal', options: renewalOptions },
     {

@@ -125,8 +125,8 @@ export const householdUpload: UploadKind = {
   toItem: (form, row) => mergeFamilySignUploadRow(row, form),
   fields: createHouseholdForm('').cards.flatMap(({ fields }) => fields.flatMap(keysOf)),
   keyOf({ headCertNum }) {
-    const head = normalizeIdNumber(headCertNum)
-    return head ? `head:${head}` : undefined
+    const headIdNumber = normalizeIdNumber(headCertNum)
+    return headIdNumber ? `head:${headIdNumber}` : undefined
   },
   keepsOrder: true,
   readResult(result) {

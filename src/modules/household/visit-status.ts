@@ -10,14 +10,14 @@ import { getVisitRecordKind } from '@/visits/kind'
 import { routineVisitKinds } from './members/visits'
 
 /** The worst status first. A household has the worst status of its members. */
-export const VISIT_STATUSES = ['随访-上传失败', '随访-未上传', '随访-已上传'] as const
+export const MEMBER_VISIT_STATUSES = ['随访-上传失败', '随访-未上传', '随访-已上传'] as const
 const NO_VISITS_STATUS = '随访-无数据'
 
-export type MemberVisitStatus = (typeof VISIT_STATUSES)[number]
+export type MemberVisitStatus = (typeof MEMBER_VISIT_STATUSES)[number]
 export type HouseholdVisitStatus = MemberVisitStatus | typeof NO_VISITS_STATUS
 
 export const getWorstStatus = (statuses: readonly (MemberVisitStatus | undefined)[]): HouseholdVisitStatus =>
-  VISIT_STATUSES.find((status) => statuses.includes(status)) ?? NO_VISITS_STATUS
+  MEMBER_VISIT_STATUSES.find((status) => statuses.includes(status)) ?? NO_VISITS_STATUS
 
 /** Must match the condition of the index `…_waiting`, so that SQLite reads only the few visits that aren't uploaded. */
 const NOT_UPLOADED_CONDITION = `uploadStatus IS NOT '已上传'`
@@ -80,7 +80,7 @@ export async function readMemberVisits(idNumbers: readonly string[]): Promise<Ma
   return new Map(
     statusRows.map(({ number, refused, unsent }) => [
       number,
-      { status: VISIT_STATUSES[refused ? 0 : unsent ? 1 : 2], failures: getFailures(number) },
+      { status: MEMBER_VISIT_STATUSES[refused ? 0 : unsent ? 1 : 2], failures: getFailures(number) },
     ]),
   )
 }
@@ -105,7 +105,7 @@ const VISIT_STATUS_CONDITIONS: Record<HouseholdVisitStatus, string> = {
 }
 
 /** The filter offers them in this order. */
-export const visitStatusNames = Object.keys(VISIT_STATUS_CONDITIONS)
+export const householdVisitStatuses = Object.keys(VISIT_STATUS_CONDITIONS)
 
 export const filterByVisitStatus = (selectedStatuses: readonly string[]): FilterCondition | false => {
   const selectedConditions = Object.entries(VISIT_STATUS_CONDITIONS).filter(([status]) =>

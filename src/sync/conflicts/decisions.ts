@@ -96,9 +96,9 @@ export async function executeFamilyFileDedupeResolution(
 ): Promise<boolean> {
   const keptRow = memberRows.find((row) => getKeepChoiceKey(row) === choiceKey) ?? suggestedKeepRow
   const deletedIds = memberRows.filter(({ id }) => id !== keptRow.id).map(({ id }) => id)
-  const journalNote = { action: 'overwrite', table: 'familyFile', keptId: keptRow.id } as const
+  const deletionNote = { action: 'overwrite', table: 'familyFile', keptId: keptRow.id } as const
   const areDeleted = await trySave(
-    softDeleteModel('familyFile', `id ${IN_LIST_SQL}`, journalNote, [deletedIds]),
+    softDeleteModel('familyFile', `id ${IN_LIST_SQL}`, deletionNote, [deletedIds]),
     '按用户选择软删同户主重复档案失败',
   )
   if (keptRow.uploadStatus !== '已上传') return areDeleted

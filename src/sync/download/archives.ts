@@ -38,8 +38,8 @@ type ArchiveRow = Record<CopiedColumn, string> & { certNumId: string; isAlive: 0
 const BEST_ARCHIVE_ORDER_SQL = `${notDeletedCondition('archive')} DESC, archive.residentName IS visit.residentName DESC, archive.lastTime DESC`
 
 /**
- * Reads the grid that the server has for a resident. If downloaded visits got a grid that was only changed on this
- * device, the server would seem to have returned that whole grid.
+ * Returns SQL for a column. The grid is the one that the server has: if downloaded visits got a grid that was only
+ * changed on this device, the server would seem to have returned that whole grid.
  */
 const buildColumnSql = (column: CopiedColumn) =>
   column === 'divisionId' ? `${SERVER_GRID_SQL} AS ${column}` : column

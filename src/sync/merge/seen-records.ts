@@ -23,8 +23,8 @@ const getServerGrid = ({ divisionId, serverData }: GridColumns) =>
 export const SERVER_GRID_SQL = `CAST(coalesce(nullif(iif(json_valid(serverData), serverData ->> '$.divisionId', ''), ''), divisionId, '') AS TEXT)`
 
 /**
- * The account that received each grid last on this device, and the day of its last download. `isOver` is set if that
- * download left out the grid. `all` lists every account that has ever received it.
+ * By grid: the account that received it last on this device, and the day of that account's latest download. `isOver` is
+ * set if that download no longer contained the grid. `all` lists every account that has ever received the grid.
  */
 type GridOwners = Record<string, { account: string; isOver?: boolean; day?: string; all?: string[] }>
 

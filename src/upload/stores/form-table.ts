@@ -33,11 +33,12 @@ function mergeResultIntoRow(kind: UploadKind, row: UploadRow, { result, sent }: 
   // Some records are sent with the device's row ID, which the server may return.
   if (String(serverValues.id) === String(row.id)) delete serverValues.id
   const serverRecord = withSentValues(serverValues, sent.form)
+  // A row that wasn't edited after it was sent takes over the server's record.
   const localRecord = isUnchanged ? serverRecord : parseRecord(row.data)
   const mergedRecord = localRecord && mergeRecords(localRecord, serverRecord, [sent.form])
   const confirmedRecord = kind.confirmed?.(serverRecord) ?? serverRecord
-  // Compares with both: if the doctor has removed an unconfirmed value meanwhile, only `serverRecord` still has it, and
-  // so may the server.
+  // Compares with `serverRecord`, too: it may contain an unconfirmed value that the doctor has removed meanwhile, and
+  // that the server may have stored.
   const isFullySent = isSameValue(mergedRecord, confirmedRecord) && isSameValue(mergedRecord, serverRecord)
   const { id, data, serverData, reason, uploadStatus, ...otherColumns } = row
   return {

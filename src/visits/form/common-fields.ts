@@ -240,7 +240,7 @@ export const riskLevelField: SingleChoiceField<'riskLevel'> = {
 
 /**
  * `classify` returns the class by the server's limits. If the server locks the field, the doctor can still change a
- * class that differs from it.
+ * class that doesn't match these limits.
  */
 export const createVisitClassFields = (
   classify: typeof classifyByGlucose,

@@ -29,7 +29,7 @@ export const getUsualNextDate = (followupDate: unknown) =>
 const needsAdditionalVisit = ({ record, settings }: Form) =>
   isSettingOn(settings().isAutoAddVisit) && record.followupClass === UNSATISFACTORY_CLASS
 
-/** Returns the default date of the next visit. */
+/** Returns the date of an additional visit if one is needed, or else the usual next date. */
 export const getDefaultNextDate = (form: Form): string =>
   needsAdditionalVisit(form)
     ? getAppendFollowUpDate(toText(form.record.followupDate), form.settings())
@@ -74,8 +74,8 @@ export const fillInMissingNextDate: FieldHandler = (form, value) => {
 }
 
 /**
- * Returns whether the form shows an empty examination date. It is that of the visit by default. Other findings, such as
- * an X-ray, can be from any day.
+ * Returns whether the form shows an empty examination date. Only this date is that of the visit by default: other
+ * findings, such as an X-ray, can be from any day.
  */
 const isEmptyExaminationDate = (form: Form, key: string) =>
   key === 'checkDate' && !form.record[key] && form.shownKeys().includes(key)

@@ -31,7 +31,6 @@ export interface ImportItem extends ValueGroup {
   overwrite: boolean
   /** Can't be imported, because this visit has a value of its own. */
   isKept: boolean
-  /** Selected by default. */
   isPreselected: boolean
 }
 

@@ -264,9 +264,9 @@ const openConvertedVisit: VisitOpener = async (kind, query, context) => {
   }
   const shouldMarkAsMet =
     isResidentTemporarilyLost(record) && provesResidentMet(kind, sourceVisit, convertedValues)
-  const storedRecord = shouldMarkAsMet ? markAsMet(record, convertedValues.record) : record
+  const sameDayRecord = shouldMarkAsMet ? markAsMet(record, convertedValues.record) : record
   // A missed visit has few answers, so its empty values come from the copy. The doctor's name must match the number.
-  const storedAnswers = { ...getNonEmptyValues(storedRecord), flupDoc: storedRecord.flupDoc ?? '' }
+  const storedAnswers = { ...getNonEmptyValues(sameDayRecord), flupDoc: sameDayRecord.flupDoc ?? '' }
   const findingOrigins = await findOriginsOfFindings(kind, record, day)
   const storedValues = shouldMarkAsMet
     ? mergeCarriedOverValues(await copyVisitForDay(kind, sameDayVisit, context, day), {
@@ -278,7 +278,7 @@ const openConvertedVisit: VisitOpener = async (kind, query, context) => {
   return {
     record: {
       ...kind.blank,
-      ...mergeValuesIntoVisit(storedRecord, values, getListKeys(kind)),
+      ...mergeValuesIntoVisit(sameDayRecord, values, getListKeys(kind)),
       ...getInstitutionFields(kind, context),
     },
     read: record,

@@ -259,7 +259,10 @@ export interface GenerationStep {
   certNumIds: readonly string[]
 }
 
-/** Calls `onStepDone` after each successful step. If a step fails, the doctor sees a message. */
+/**
+ * Saves the archives of the selected check-ups, and generates the residents' visits. Calls `onStepDone` after each
+ * successful step. If a step fails, the doctor sees a message.
+ */
 export async function generateFromCheckups(
   selectedCheckups: readonly PulledCheckup[],
   /** The date of the visits. If it is empty, each visit gets the date of its check-up. */

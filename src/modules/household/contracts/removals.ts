@@ -29,7 +29,8 @@ function findMemberLine(
   { contractItemList }: FamilyContract,
   { member, position, others }: Removal,
 ): ContractLine | undefined {
-  // A member who was listed twice is still in the household. The remaining entry comes first, and keeps the line.
+  // If the member was listed twice, one entry remains in the household and keeps the contract line. So the removed entry
+  // is put last.
   const wasListedTwice = others.some(({ certNumId }) => isSameIdNumber(certNumId, member.certNumId))
   const members = others.toSpliced(wasListedTwice ? others.length : position, 0, member)
   return [...mapContractLinesToMembers(contractItemList, members)].find(([, owner]) => owner === member)?.[0]

@@ -12,7 +12,10 @@ import { CARE_ENDED_CODE, wasResidentMet } from '@/visits/form/codes'
 import { getVisitRecordKind, type VisitKindName, visitKindNames } from '@/visits/kind'
 import { getQuarterBounds } from '@/visits/list/filters'
 
-/** Visit kinds that can be opened from a resident's other records. */
+/**
+ * The kinds of regular visits: hypertension, diabetes, COPD and general. Only these can be opened from a resident's
+ * other records (`way`).
+ */
 export const routineVisitKinds = visitKindNames.filter((kind) => 'way' in recordKinds[kind])
 
 export const getVisitLabel = (kind: VisitKindName): string => recordKinds[kind].short
