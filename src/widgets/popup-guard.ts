@@ -32,8 +32,8 @@ export function reopenPopups(page: OpenPage, contents: Readonly<Record<string, u
  */
 export function usePopupGuard(form: PopupForm | undefined, isOpen: Ref<boolean>, close: () => void) {
   const snapshotGuard = formSnapshotGuard(() => form?.read())
-  let isReopened = false
-  const hasUnsavedChanges = () => isOpen.value && (isReopened || snapshotGuard.hasUnsavedChanges())
+  let hasReopenedContent = false
+  const hasUnsavedChanges = () => isOpen.value && (hasReopenedContent || snapshotGuard.hasUnsavedChanges())
 
   async function requestClose(): Promise<boolean> {
     const question = form && hasUnsavedChanges() && { cancel: '继续编辑', destroys: true, ...form.question }
@@ -51,7 +51,7 @@ export function usePopupGuard(form: PopupForm | undefined, isOpen: Ref<boolean>,
   watch(
     isOpen,
     (isShown, _, onCleanup) => {
-      isReopened = false
+      hasReopenedContent = false
       snapshotGuard.captureSnapshot()
       if (isShown) onCleanup(guardPopup(parentPage, { name, read, hasUnsavedChanges, requestClose }))
     },
@@ -66,7 +66,7 @@ export function usePopupGuard(form: PopupForm | undefined, isOpen: Ref<boolean>,
       // Waits until the popup is mounted.
       await nextTick()
       reopen?.(content)
-      isReopened = true
+      hasReopenedContent = true
     },
     { immediate: true },
   )

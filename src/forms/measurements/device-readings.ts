@@ -128,8 +128,8 @@ function useFormReadings<Type extends ReadingType>(
   const onReading = (reading: DeviceReading<Type>, isFromResident: boolean) => {
     const values = toRecord(reading)
     const issues = 'issues' in reading ? reading.issues : []
-    const origin = [describeReadingOrigin(reading.devType, reading.measuredAt), ...issues].join('；')
-    const fillIn = () => enterValues(values, origin)
+    const originText = [describeReadingOrigin(reading.devType, reading.measuredAt), ...issues].join('；')
+    const fillIn = () => enterValues(values, originText)
     const canOverwrite = !Object.keys(values).some(form.isTyped)
     if (isFromResident && canOverwrite && canFillInWithoutAsking(form)) fillIn()
     else suggestReading(reading, values, fillIn)
@@ -157,13 +157,13 @@ function replaceReading(
   origin: string,
 ): void {
   const { record, origins } = form
-  const formerGroups = keyGroups.map((keys) => {
+  const formerValueGroups = keyGroups.map((keys) => {
     const getText = () => keys.map((key) => record[key]).join('/')
     const isOfToday = keys.every((key) => !isBlank(record[key]) && origins[key]?.day === undefined)
     return { keys, getText, formerText: getText(), isOfToday, replaced: origins[keys[0]!]?.replaced ?? [] }
   })
   form.enterValues(values, origin)
-  for (const { keys, getText, formerText, isOfToday, replaced } of formerGroups) {
+  for (const { keys, getText, formerText, isOfToday, replaced } of formerValueGroups) {
     const replacedReadings =
       isOfToday && formerText !== getText()
         ? [formerText, ...replaced].slice(0, MAX_REPLACED_READINGS)

@@ -41,10 +41,10 @@ function buildPageStatements(query: ListQuery): {
 } {
   const { table, kind = [], conditions, latest } = query
   if (latest) {
-    const latestQuery = { ...query, kind, latest }
+    const latestRecordsQuery = { ...query, kind, latest }
     return {
-      rowIdStatement: buildLatestRecordsQuery(latestQuery),
-      countStatement: buildOwnerCountQuery(latestQuery),
+      rowIdStatement: buildLatestRecordsQuery(latestRecordsQuery),
+      countStatement: buildOwnerCountQuery(latestRecordsQuery),
     }
   }
   const allConditions = [...kind, ...conditions]
