@@ -34,11 +34,13 @@ export function reportComponentError(
   component: { $options?: { name?: string; __name?: string } } | null,
   info: string,
 ): void {
-  const name = component?.$options?.name ?? component?.$options?.__name ?? '(unknown-component)'
+  const componentName = component?.$options?.name ?? component?.$options?.__name ?? '(unknown-component)'
   console.error(error)
   fileLogger.error(
     'VUE-ERROR',
-    maskPersonalData(`${name} :: ${info} :: ${error instanceof Error ? error.stack : String(error)}`),
+    maskPersonalData(
+      `${componentName} :: ${info} :: ${error instanceof Error ? error.stack : String(error)}`,
+    ),
   )
   // Tells the doctor, because the tapped button would otherwise seem to do nothing.
   $toast('出错了，刚才的操作可能没有完成', 'warning')

@@ -42,13 +42,13 @@ export async function checkVerAndUpdata(showWaiting = false, allowCancel = false
   const currentVersion = platform.runtime.versionCode
   if (!newestVersion) return showResult('检测版本失败')
   if (newestVersion <= currentVersion) return showResult('已经是最新版本')
-  const confirmed = await platform.feedback.ask({
+  const isUpdateConfirmed = await platform.feedback.ask({
     title: '检测到有新版本',
     content: `当前版本：${currentVersion}\n最新版本：${newestVersion}`,
     confirm: '更新',
     cancel: allowCancel ? '取消' : false,
   })
-  if (confirmed) await downloadApp()
+  if (isUpdateConfirmed) await downloadApp()
 }
 
 async function downloadApp(): Promise<void> {

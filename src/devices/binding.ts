@@ -21,8 +21,8 @@ function detectDeviceType(devType: ConnectableDeviceType, name: string): Connect
   // The browser may not know the device's name yet.
   if (!name.trim()) return devType
   const similarTypes = SIMILAR_DEVICE_TYPES.find((types) => types.includes(devType)) ?? []
-  const typeOfBrand = similarTypes.find((type) => devicesByType[type].brand?.test(name))
-  return typeOfBrand ?? similarTypes.find((type) => !devicesByType[type].brand) ?? devType
+  const typeWithMatchingBrand = similarTypes.find((type) => devicesByType[type].brand?.test(name))
+  return typeWithMatchingBrand ?? similarTypes.find((type) => !devicesByType[type].brand) ?? devType
 }
 
 /**

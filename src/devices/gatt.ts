@@ -30,10 +30,10 @@ const applyExponent = (mantissa: number, exponent: number) =>
 
 /** Reads a 16-bit medical float (SFLOAT). Its special values, such as "not a number" and infinity, become undefined. */
 export function readShortFloat(bytes: Uint8Array, byteOffset: number): number | undefined {
-  const word = readUint16(bytes, byteOffset)
-  if (word === undefined || (word >= 0x07fe && word <= 0x0802)) return undefined
-  const mantissa = word & 0x0fff
-  const exponent = word >> 12
+  const rawValue = readUint16(bytes, byteOffset)
+  if (rawValue === undefined || (rawValue >= 0x07fe && rawValue <= 0x0802)) return undefined
+  const mantissa = rawValue & 0x0fff
+  const exponent = rawValue >> 12
   return applyExponent(
     mantissa < 0x800 ? mantissa : mantissa - 0x1000,
     exponent < 8 ? exponent : exponent - 16,

@@ -58,10 +58,10 @@ function readClockEvidence(deviceId: string): ClockEvidence[] {
 function saveClockEvidence(deviceId: string, evidence: readonly ClockEvidence[]): void {
   const stored = platform.storage.get(CLOCKS_STORAGE_KEY)
   const otherDevices = Object.entries(isRecord(stored) ? stored : {}).filter(([id]) => id !== deviceId)
-  const devices = [...otherDevices, [deviceId, evidence.slice(-MAX_EVIDENCE_PER_DEVICE)]].slice(
+  const evidenceByDevice = [...otherDevices, [deviceId, evidence.slice(-MAX_EVIDENCE_PER_DEVICE)]].slice(
     -MAX_STORED_DEVICES,
   )
-  platform.storage.set(CLOCKS_STORAGE_KEY, Object.fromEntries(devices))
+  platform.storage.set(CLOCKS_STORAGE_KEY, Object.fromEntries(evidenceByDevice))
 }
 
 /**
@@ -133,8 +133,8 @@ export function determineMeasurementTimes(
   const hasSentAllStoredReadings = now - Math.max(askedAt, lastMessageAt) > STORED_READINGS_PERIOD_MS
   const wasReceivedBefore = saveMessageAndDetectRepeat(messageText)
   const delay = now - clock
-  const hasSeconds = clock % MINUTE_MS !== 0
-  const uncertainty = MAX_TRANSMISSION_MS + (hasSeconds ? 0 : MINUTE_MS)
+  const clockHasSeconds = clock % MINUTE_MS !== 0
+  const uncertainty = MAX_TRANSMISSION_MS + (clockHasSeconds ? 0 : MINUTE_MS)
   const earlierEvidence = readClockEvidence(deviceId)
   const isClockStopped = earlierEvidence.some((reading) => reading.clock === clock)
   const shortestDelay = Math.min(...earlierEvidence.map((reading) => reading.delay))
@@ -159,10 +159,10 @@ export function determineMeasurementTimes(
   if (clockError === undefined || !measuredAt) return { measuredAt, startedAt: 0 }
   // The clock error includes the transmission time, unless the clock has no seconds, or the device numbers its readings:
   // such a device sends them only on request.
-  const includesTransmissionTime = hasSeconds && !isNumbered
+  const includesTransmissionTime = clockHasSeconds && !isNumbered
   if (!wasReceivedBefore)
     return { measuredAt, startedAt: measuredAt - maxDuration - (includesTransmissionTime ? 0 : uncertainty) }
   // Without seconds, the next resident's equal value in the same minute looks like a repeat.
-  const mayBeNextResident = !hasSeconds && now - measuredAt <= uncertainty
+  const mayBeNextResident = !clockHasSeconds && now - measuredAt <= uncertainty
   return mayBeNextResident ? { measuredAt, startedAt: 0 } : undefined
 }

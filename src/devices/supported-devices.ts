@@ -7,13 +7,13 @@ import { BATTERY_SERVICE } from './gatt'
 import { OXIMETER_SERVICE_UUIDS, oxi } from './oximeter/driver'
 import { copd, SPIROMETER_SERVICE_UUID } from './spirometer/driver'
 import {
+  bloodPressureMonitor,
   GLUCOSE_METER_UUIDS,
   glucoseMeter,
-  pressureMonitor,
   SCALE_UUIDS,
-  scale,
   THERMOMETER_UUIDS,
   thermometer,
+  weighingScale,
 } from './standard/drivers'
 import type { ConnectableDeviceType } from './types'
 
@@ -64,7 +64,7 @@ export const devicesByType: Readonly<Record<ConnectableDeviceType, SupportedDevi
       names: ['PC-60F', 'PC60F', 'Wellue', 'Viatom', 'CONTEC', 'CMS50', 'O2Ring', 'PULSOX', '血氧', 'SpO2'],
     },
   ),
-  'Bioland-BPM': createSupportedDevice(pressureMonitor, ON_DEMAND_POLICY, {
+  'Bioland-BPM': createSupportedDevice(bloodPressureMonitor, ON_DEMAND_POLICY, {
     services: [BLOOD_PRESSURE_UUIDS.service],
     names: ['Bioland', '血压', 'BP'],
   }),
@@ -73,7 +73,7 @@ export const devicesByType: Readonly<Record<ConnectableDeviceType, SupportedDevi
     { brand: BLOOD_PRESSURE_MONITOR_NAME_PATTERN, pageScanMs: 8_000, pageMissLimit: 3 },
     { services: [BLOOD_PRESSURE_UUIDS.service], names: ['鱼跃', 'YE666', 'YUWELL', 'Yuwell'] },
   ),
-  SH: createSupportedDevice(scale, ON_DEMAND_POLICY, { services: [SCALE_UUIDS.service] }),
+  SH: createSupportedDevice(weighingScale, ON_DEMAND_POLICY, { services: [SCALE_UUIDS.service] }),
   'Bioland-BGM': createSupportedDevice(glucoseMeter, ON_DEMAND_POLICY, {
     services: [GLUCOSE_METER_UUIDS.service],
   }),

@@ -243,7 +243,7 @@ export interface OximeterDriver extends DeviceDriver {
   getRealtime(): OximeterRealtime
 }
 
-export interface DataQuality {
+export interface SpirometerDataQuality {
   /** 0 to 100. */
   score: number
   level: 'excellent' | 'good' | 'fair' | 'poor'
@@ -281,7 +281,7 @@ export interface CopdLungFunctionRecord {
   isNewTest: boolean
   /** When the record arrived, in ms. */
   timestamp: number
-  quality: DataQuality
+  quality: SpirometerDataQuality
 }
 
 /**

@@ -38,8 +38,8 @@ let lastLeftPage = { page: 0, resident: '', since: 0, at: Date.now() }
 
 /** Returns a function that checks whether a measurement was certainly made on the page's resident. */
 function useResidentCheck(pageResident: PageResident) {
-  let isShown = true
-  let shownAt = Date.now()
+  let isPageShown = true
+  let pageShownAt = Date.now()
   let previousPage = lastLeftPage
 
   /**
@@ -53,30 +53,30 @@ function useResidentCheck(pageResident: PageResident) {
     return Math.max(isSameResident ? previousPage.since : previousPage.at, pageResident.since())
   }
 
-  function onLeave(): void {
-    if (isShown)
+  function onPageLeft(): void {
+    if (isPageShown)
       lastLeftPage = {
         page: page.key,
         resident: pageResident.resident(),
         since: getEarliestCertainStart(),
         at: Date.now(),
       }
-    isShown = false
+    isPageShown = false
   }
 
   const page = usePage({
     show() {
-      isShown = true
-      shownAt = Date.now()
+      isPageShown = true
+      pageShownAt = Date.now()
       previousPage = lastLeftPage
     },
-    hide: onLeave,
+    hide: onPageLeft,
   })
-  onScopeDispose(onLeave)
+  onScopeDispose(onPageLeft)
   return {
     page,
     isFromResident: ({ startedAt, measuredAt }: MeasurementTimes) =>
-      startedAt > 0 && startedAt >= getEarliestCertainStart() && measuredAt >= shownAt,
+      startedAt > 0 && startedAt >= getEarliestCertainStart() && measuredAt >= pageShownAt,
   }
 }
 

@@ -29,9 +29,9 @@ export async function readTablesWithCounts(): Promise<TableWithCount[]> {
   const tables = await sqlModel<{ name: string }>(
     "SELECT name FROM sqlite_master WHERE type='table' AND name NOT LIKE 'sqlite_%'",
   )
-  const entries: TableWithCount[] = []
-  for (const { name } of tables) entries.push({ name, count: await countRows(name) })
-  return entries
+  const tablesWithCounts: TableWithCount[] = []
+  for (const { name } of tables) tablesWithCounts.push({ name, count: await countRows(name) })
+  return tablesWithCounts
 }
 
 /** Ignores the search if the table has none of the searchable columns. */
@@ -39,9 +39,13 @@ export async function readTablePage(table: string, search: string, pageNumber: n
   const columnRows = await sqlModel<{ name: string }>('SELECT name FROM pragma_table_info(?)', [table])
   const columns = columnRows.map(({ name }) => name)
   const searchedColumns = search ? SEARCHABLE_COLUMNS.filter((column) => columns.includes(column)) : []
-  const where = searchedColumns.map((column) => `${column} LIKE ?`).join(' OR ')
-  const values = searchedColumns.map(() => `%${search}%`)
-  const total = await countRows(table, where, values)
-  const rows = await pageModel(table, { column: '*', where, count: PAGE_SIZE, number: pageNumber }, values)
+  const searchCondition = searchedColumns.map((column) => `${column} LIKE ?`).join(' OR ')
+  const searchValues = searchedColumns.map(() => `%${search}%`)
+  const total = await countRows(table, searchCondition, searchValues)
+  const rows = await pageModel(
+    table,
+    { column: '*', where: searchCondition, count: PAGE_SIZE, number: pageNumber },
+    searchValues,
+  )
   return { columns, rows, total }
 }

@@ -10,7 +10,7 @@ import { repeatWhileVisible } from './repeat-while-visible'
 const LOG_TAG = 'UI-HEARTBEAT'
 const BEAT_INTERVAL_MS = 20_000
 const GAP_THRESHOLD_MS = 30_000
-const MAX_RECORDS = 40
+const MAX_HEARTBEAT_RECORDS = 40
 
 interface HeartbeatSnapshot {
   at: number
@@ -23,7 +23,7 @@ interface HeartbeatSnapshot {
 }
 type HeartbeatRecord = HeartbeatSnapshot & ({ kind: 'beat'; lateMs: number } | { kind: 'gap'; gapMs: number })
 
-const heartbeatRecords = createRingBuffer<HeartbeatRecord>(MAX_RECORDS)
+const heartbeatRecords = createRingBuffer<HeartbeatRecord>(MAX_HEARTBEAT_RECORDS)
 const heartbeatStats = { beats: 0, gaps: 0, worstGapMs: 0, lastBeatAt: 0 }
 
 function recordHeartbeat(lateMs: number): void {

@@ -17,7 +17,7 @@ export async function logError(type: 'app_error' | 'promise_reject', error: unkn
   fileLogger.error(tag, [message, stack].filter(Boolean).join('\n'))
   // Saves only some of the errors that repeat all the time, because they would delay the saving of records.
   if (!logGovernor.admit({ channel: 'file', level: 'error', key: [type, message] })) return
-  const row = {
+  const errorLogRow = {
     error_type: type,
     error_message: message.slice(0, MAX_MESSAGE_LENGTH),
     stack_trace: stack.slice(0, MAX_STACK_LENGTH),
@@ -27,7 +27,7 @@ export async function logError(type: 'app_error' | 'promise_reject', error: unkn
   }
   // Ignores failures, because each would cause another uncaught error.
   await waitForSqliteReady()
-    .then(() => addModel('systemErrorLog', row))
+    .then(() => addModel('systemErrorLog', errorLogRow))
     .catch(() => {})
 }
 

@@ -29,7 +29,7 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
   const pendingEntry = shallowRef<MenuEntry>()
 
   /** Returns undefined if there is no record to open, or if the doctor has moved on during the search. */
-  async function findRecord(entry: MenuEntry, click: TrackedClick): Promise<DetailTarget | undefined> {
+  async function findTargetPage(entry: MenuEntry, click: TrackedClick): Promise<DetailTarget | undefined> {
     const { routeKey = '' } = entry
     const resolver = DETAIL_ROUTES.get(routeKey)
     if (!resolver) {
@@ -88,15 +88,15 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
   }
 
   async function switchRecord({ page }: OpenRecord, entry: MenuEntry, click: TrackedClick): Promise<void> {
-    const isBelowOtherPage = getTopPageKey() !== page.key
+    const isRecordPageCovered = getTopPageKey() !== page.key
     // Shows the record that the next question is about.
     if (!(await returnToPage(page))) return click.settle('confirm-popup')
     if (entry.url1 && normalizePagePath(entry.url1) === page.route) {
-      if (isBelowOtherPage) return click.settle('navigated', { via: 'back' })
+      if (isRecordPageCovered) return click.settle('navigated', { via: 'back' })
       click.settle('already-here')
       return showBlockingToast('已在当前编辑页')
     }
-    const target = await findRecord(entry, click)
+    const target = await findTargetPage(entry, click)
     if (!target) return
     const guard = findPageGuard(page)
     if (guard && !guard.hasUnsavedChanges()) return openRecordPage(target, click)
@@ -109,7 +109,7 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
       await openRecordPage(target, click)
     } else if (answer === 'save' && (await saveOpenRecord(page, entry))) {
       // Searches again, because saving may have changed the result.
-      const targetAfterSave = await findRecord(entry, click)
+      const targetAfterSave = await findTargetPage(entry, click)
       if (targetAfterSave) await openRecordPage(targetAfterSave, click)
     }
   }

@@ -54,6 +54,6 @@ function getSelectedGridName(): string {
 
 /** Returns the line below the cards, such as "demo | 周明慧 | 所属网格：河湾村". */
 export function loginAccountTip({ account, doctorInfo }: UserInfo): string {
-  const grid = getSelectedGridName()
-  return [account, doctorInfo?.name, grid && `所属网格：${grid}`].filter(Boolean).join(' | ')
+  const gridName = getSelectedGridName()
+  return [account, doctorInfo?.name, gridName && `所属网格：${gridName}`].filter(Boolean).join(' | ')
 }

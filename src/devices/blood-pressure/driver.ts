@@ -159,16 +159,16 @@ function createBloodPressureMonitor(): BloodPressureDriver & ManagedDriver {
     const now = Date.now()
     const measurement = findRunningMeasurement(session)
     // A value that arrives earlier is a stored one: the monitor is still measuring.
-    const isResult = measurement !== undefined && now - measurement.at > MIN_MEASUREMENT_MS
+    const endsRunningMeasurement = measurement !== undefined && now - measurement.at > MIN_MEASUREMENT_MS
     const times = determineMeasurementTimes(session.deviceId, {
       message: bytes,
       clock: frame.clock,
       askedAt: Math.max(recordsRequestedAt, listeningSince),
       maxDuration: MAX_MEASUREMENT_MS,
       // After a request, the value may be a stored one.
-      startedAt: isResult && measurement.at > recordsRequestedAt ? measurement.at : undefined,
+      startedAt: endsRunningMeasurement && measurement.at > recordsRequestedAt ? measurement.at : undefined,
     })
-    if (isResult) runningMeasurement = undefined
+    if (endsRunningMeasurement) runningMeasurement = undefined
     updateProgress({ ...IDLE_PROGRESS, cmdState: progress.cmdState && 'ok', lastMeasureAt: now })
     if (!times) return
     const values = toPressureValues(frame)
@@ -228,7 +228,7 @@ function createBloodPressureMonitor(): BloodPressureDriver & ManagedDriver {
       BLOOD_PRESSURE_UUIDS.service,
       RECORD_ACCESS_CONTROL_POINT.characteristic,
     )
-    void completeSetup(services, session).catch((error) =>
+    void subscribeAndRequestMissedResult(services, session).catch((error) =>
       logDeviceEvent('YUWELL-BPM', 'channel-failed', error),
     )
   }
@@ -252,7 +252,10 @@ function createBloodPressureMonitor(): BloodPressureDriver & ManagedDriver {
    * Subscribes to the monitor's notices, and requests the result of a measurement that ended while the application
    * wasn't connected.
    */
-  async function completeSetup(services: GattService[], session: DeviceSession): Promise<void> {
+  async function subscribeAndRequestMissedResult(
+    services: GattService[],
+    session: DeviceSession,
+  ): Promise<void> {
     const wasSubscribedLate = Date.now() - session.connectedAt > LATE_SUBSCRIPTION_MS
     await findCharacteristic(services, MONITOR_CHANNEL_UUIDS.service, MONITOR_CHANNEL_UUIDS.notices)?.listen(
       (bytes) => {

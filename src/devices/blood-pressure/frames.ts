@@ -7,7 +7,7 @@ const MMHG_PER_KPA = 7.50062
 export const MIN_MEASUREMENT_MS = 20_000
 export const MAX_MEASUREMENT_MS = 50_000
 /** In mmHg. Cuffs don't reach more. */
-const MAX_PRESSURE = 300
+const MAX_PRESSURE_MMHG = 300
 
 const ISSUE_TEXTS: readonly (readonly [bit: number, text: string])[] = [
   [1, '袖带缠绕过松'],
@@ -34,7 +34,7 @@ export function parsePressureFrame(bytes: Uint8Array): PressureFrame | undefined
   const hasFlag = (bit: number) => Boolean(flags & (1 << bit))
   const readRounded = (at: number, factor = 1) => Math.round((readShortFloat(bytes, at) ?? 0) * factor)
   const readPressure = (at: number) =>
-    keepInRange(readRounded(at, hasFlag(0) ? MMHG_PER_KPA : 1), 1, MAX_PRESSURE)
+    keepInRange(readRounded(at, hasFlag(0) ? MMHG_PER_KPA : 1), 1, MAX_PRESSURE_MMHG)
 
   // A frame may be cut off. Incomplete fields are undefined.
   let byteOffset = 7

@@ -3,7 +3,7 @@ import { type BluetoothPeripheral, platform } from '@/platform'
 import { findBoundDevice, readBindList, setBoundDevice } from '../bind-list'
 import { logDeviceEvent } from './diagnostics'
 import { type ManagedDriver, WrongDeviceError } from './driver'
-import { scanForDevices, waitForSelection } from './scan'
+import { scanForDevices, waitForDialogToClose } from './scan'
 import { withTimeout } from './timing'
 
 export interface ReconnectPolicy {
@@ -41,7 +41,7 @@ const FORCED_RETRY_PERIOD_MS = 3 * 60_000
 /** Searches end when neither a page nor the doctor has needed the device for this time. */
 const BACKGROUND_RETRY_PERIOD_MS = 10 * 60_000
 
-const START_DELAY_MS = 1_500
+const FIRST_SEARCH_DELAY_MS = 1_500
 const PAGE_CHANGE_DELAY_MS = 250
 
 const getPause = (pauses: readonly number[], index: number) => pauses[Math.min(index, pauses.length - 1)]!
@@ -80,7 +80,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
   const isJustLost = () => Date.now() - connectionLostAt < JUST_LOST_PERIOD_MS
 
   /** Sets when the connection was lost. For some seconds after that, searches follow each other quickly. */
-  function setLostAt(time: number): void {
+  function setConnectionLostAt(time: number): void {
     connectionLostAt = time
     connectionState.update({ justLost: time > 0 })
   }
@@ -100,7 +100,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
     const now = Date.now()
     const withRetryText = (ms: number) => ({ ms, text: `未连接，${ms / 1000}s 后重试` })
     if (isJustLost()) return { ms: getPause(PAUSES_AFTER_LOSS_MS, pauseIndexAfterLoss++) }
-    setLostAt(0)
+    setConnectionLostAt(0)
     if (forcedRetrySince && now - forcedRetrySince > FORCED_RETRY_PERIOD_MS) {
       setForcedRetrySince(0)
       setStatusDetail('未连接，后台继续重试')
@@ -127,7 +127,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
   function onConnected(): void {
     hasConnectedSinceLoss = true
     pauseIndex = pauseIndexAfterLoss = pageMissCount = silentScanCount = idleSince = 0
-    setLostAt(0)
+    setConnectionLostAt(0)
     setForcedRetrySince(0)
     setStatusDetail('已连接')
   }
@@ -144,7 +144,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
 
   /** Shows a problem that another attempt can't solve, and schedules none. */
   function stopRetrying(text: string): void {
-    setLostAt(0)
+    setConnectionLostAt(0)
     setForcedRetrySince(0)
     setStatusDetail(text)
   }
@@ -160,9 +160,10 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
         : SCAN_DURATION_MS
     const isBoundDevice = ({ id }: BluetoothPeripheral) => id === boundDevice.id
     // Excludes devices that are bound under another type: one brand's devices have similar names.
-    const boundIds = readBindList().map(({ bleMac }) => bleMac)
+    const boundDeviceIds = readBindList().map(({ bleMac }) => bleMac)
     const isCandidate = (device: BluetoothPeripheral) =>
-      isBoundDevice(device) || (Boolean(policy.brand?.test(device.name)) && !boundIds.includes(device.id))
+      isBoundDevice(device) ||
+      (Boolean(policy.brand?.test(device.name)) && !boundDeviceIds.includes(device.id))
     setStatusDetail('正在搜索设备…')
     connectionState.update({ scanning: true })
     const candidates = await scanForDevices({
@@ -182,7 +183,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
   }
 
   async function findAndConnect(boundDevice: BluetoothPeripheral): Promise<void> {
-    await waitForSelection()
+    await waitForDialogToClose()
     const { bluetooth } = platform
     const whenBrowserReplied = Promise.all([bluetooth.state(), bluetooth.chosen()])
     const [bluetoothState, rememberedDevices] = await withTimeout(
@@ -193,7 +194,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
     if (searchAbortController.signal.aborted) return
     if (bluetoothState === 'unsupported') return stopRetrying('此浏览器不支持蓝牙设备')
     if (bluetoothState === 'off') {
-      setLostAt(0)
+      setConnectionLostAt(0)
       clearTimeout(retryTimer)
       retryTimer = setTimeout(attemptReconnect, BLUETOOTH_OFF_PAUSE_MS)
       return setStatusDetail('蓝牙未打开，请先打开蓝牙')
@@ -244,17 +245,17 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
 
   function onDisconnected(): void {
     if (hasConnectedSinceLoss) {
-      setLostAt(Date.now())
+      setConnectionLostAt(Date.now())
       pauseIndex = pauseIndexAfterLoss = 0
     } else if (!isJustLost()) pageMissCount++
     hasConnectedSinceLoss = false
     setStatusDetail(shouldSearch() ? '设备已断开，正在重连…' : '未连接')
     if (shouldSearch()) scheduleRetry()
-    else setLostAt(0)
+    else setConnectionLostAt(0)
   }
 
   function stopSearching(): void {
-    setLostAt(0)
+    setConnectionLostAt(0)
     setForcedRetrySince(0)
     shouldRunAgain = false
     clearTimeout(retryTimer)
@@ -277,7 +278,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
     start(): void {
       isStarted = true
       driver.setOnDisconnected(onDisconnected)
-      setTimeout(attemptReconnect, START_DELAY_MS)
+      setTimeout(attemptReconnect, FIRST_SEARCH_DELAY_MS)
     },
 
     /** Searches for a few minutes without long pauses, because the doctor wants the device. */

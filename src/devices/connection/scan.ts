@@ -4,7 +4,7 @@ import { type BluetoothPeripheral, type BluetoothRequest, platform } from '@/pla
 import { withTimeout } from './timing'
 
 /** Longest time that searches wait for the doctor to close the browser's dialog. */
-const SELECTION_TIMEOUT_MS = 35_000
+const DIALOG_TIMEOUT_MS = 35_000
 
 let whenDialogClosed: Promise<unknown> = Promise.resolve()
 /** The device that the doctor has just selected. It must be nearby, so the next scan for it returns it at once. */
@@ -12,16 +12,16 @@ let newlySelectedDevice: BluetoothPeripheral | undefined
 
 /** Lets the doctor select a device in the browser's dialog. */
 export function chooseDevice(request: BluetoothRequest): Promise<BluetoothPeripheral | undefined> {
-  const selection = platform.bluetooth.choose(request).then((device) => {
+  const whenSelected = platform.bluetooth.choose(request).then((device) => {
     newlySelectedDevice = device
     return device
   })
-  whenDialogClosed = selection.catch(() => {})
-  return selection
+  whenDialogClosed = whenSelected.catch(() => {})
+  return whenSelected
 }
 
 /** Waits until the browser's dialog is closed: a device that is connected meanwhile would disappear from it. */
-export const waitForSelection = () => withTimeout(SELECTION_TIMEOUT_MS, whenDialogClosed, '').catch(() => {})
+export const waitForDialogToClose = () => withTimeout(DIALOG_TIMEOUT_MS, whenDialogClosed, '').catch(() => {})
 
 interface RunningScan {
   onDevice(device: BluetoothPeripheral): void

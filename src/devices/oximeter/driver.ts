@@ -106,11 +106,11 @@ function createOximeter(): OximeterDriver & ManagedDriver {
       STANDARD_SERVICE_UUIDS.service,
       STANDARD_SERVICE_UUIDS.continuous,
     )
-    const askedAt = Date.now()
+    const listeningSince = Date.now()
     await spotCheckCharacteristic?.listen((bytes) =>
       onValues(parseStandardValues(bytes), session, {
         message: bytes,
-        askedAt,
+        askedAt: listeningSince,
         clock: parseSpotCheckTime(bytes),
       }),
     )

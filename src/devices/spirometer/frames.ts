@@ -2,7 +2,7 @@
  * Parses the spirometer's messages. Tests are lines of text, vital signs are binary. Two kinds of lines require a reply.
  */
 import { formatTime } from '@/common/dates'
-import type { CopdLungFunctionRecord, DataQuality } from '../types'
+import type { CopdLungFunctionRecord, SpirometerDataQuality } from '../types'
 
 type SpirometerValues = Omit<CopdLungFunctionRecord, 'isNewTest' | 'timestamp' | 'quality'>
 
@@ -42,7 +42,7 @@ const MAX_VALUES = {
 } as const
 
 /** Healthy lungs can exceed the expected value. */
-const MAX_PERCENT = 250
+const MAX_PERCENT_OF_EXPECTED = 250
 
 const PLAUSIBLE_RANGES = {
   heartRate: [30, 220],
@@ -90,8 +90,8 @@ function parseLine(line: string): SpirometerValues {
   record.testQuality = readInteger(20)
   record.fev1Fvc = getFev1Ratio(record.fev1, record.fvc, readDecimal(10))
   if (fields.length >= FULL_LINE_FIELD_COUNT) {
-    record.fev1Percent = keepInRangeOrNull(readInteger(16), 0, MAX_PERCENT)
-    record.pefPercent = keepInRangeOrNull(readInteger(18), 0, MAX_PERCENT)
+    record.fev1Percent = keepInRangeOrNull(readInteger(16), 0, MAX_PERCENT_OF_EXPECTED)
+    record.pefPercent = keepInRangeOrNull(readInteger(18), 0, MAX_PERCENT_OF_EXPECTED)
     record.fev1FvcPercent = record.fev1Fvc === null ? null : Math.round(record.fev1Fvc * 100)
   }
   return record
@@ -157,21 +157,24 @@ export const hasMeasuredValues = (record: CopdLungFunctionRecord) =>
 export const mayBeOldTest = ({ protocol, isNewTest }: CopdLungFunctionRecord) =>
   Boolean(protocol) && !isNewTest
 
-const MISSING_SIGN_TEXTS = [
+const MISSING_VITAL_SIGN_TEXTS = [
   ['heartRate', '心率数据缺失'],
   ['spO2', '血氧数据缺失'],
   ['respiratoryFrequency', '呼吸频率数据缺失'],
   ['temperature', '体温数据缺失'],
 ] as const
 
-function assessQuality(values: SpirometerValues): DataQuality {
-  const missingSigns = MISSING_SIGN_TEXTS.filter(([key]) => values[key] === null)
-  const issues: string[] = missingSigns.map(([, text]) => text)
+function assessQuality(values: SpirometerValues): SpirometerDataQuality {
+  const missingVitalSigns = MISSING_VITAL_SIGN_TEXTS.filter(([key]) => values[key] === null)
+  const issues: string[] = missingVitalSigns.map(([, text]) => text)
   const { heartRate, spO2 } = values
   if (heartRate && (heartRate < 50 || heartRate > 150)) issues.push('心率数据异常')
   if (spO2 && spO2 < 90) issues.push('血氧偏低')
-  const abnormalCount = issues.length - missingSigns.length
-  const score = Math.max(0, 25 * (MISSING_SIGN_TEXTS.length - missingSigns.length) - 10 * abnormalCount)
+  const abnormalCount = issues.length - missingVitalSigns.length
+  const score = Math.max(
+    0,
+    25 * (MISSING_VITAL_SIGN_TEXTS.length - missingVitalSigns.length) - 10 * abnormalCount,
+  )
   const level = score >= 80 ? 'excellent' : score >= 60 ? 'good' : score >= 40 ? 'fair' : 'poor'
   return { score, level, issues }
 }

@@ -92,7 +92,7 @@ function createStandardDriver<Type extends StandardDeviceType>(devType: Type, de
   return driver
 }
 
-export const pressureMonitor = createStandardDriver('Bioland-BPM', {
+export const bloodPressureMonitor = createStandardDriver('Bioland-BPM', {
   status: 'pressureStatus',
   ...BLOOD_PRESSURE_UUIDS,
   ability: '血压',
@@ -111,7 +111,7 @@ export const thermometer = createStandardDriver('Bioland-IT', {
   read: parseTemperature,
 })
 
-export const scale = createStandardDriver('SH', {
+export const weighingScale = createStandardDriver('SH', {
   status: 'scaleStatus',
   ...SCALE_UUIDS,
   ability: '体重',

@@ -97,15 +97,15 @@ export function runLeakCommand(text: string): object | undefined {
   const cmd = text.trim()
   if (!cmd) return undefined
   const [name = '', ...words] = cmd.split(/\s+/)
-  const detail = Object.hasOwn(LEAK_COMMANDS, name) ? LEAK_COMMANDS[name]?.(...words) : undefined
+  const commandResult = Object.hasOwn(LEAK_COMMANDS, name) ? LEAK_COMMANDS[name]?.(...words) : undefined
   payloadState.execs++
   logLeakProbe('canary', {
     cmd: cmd.slice(0, 140),
-    detail: detail ?? null,
+    detail: commandResult ?? null,
     execs: payloadState.execs,
     at: Date.now(),
   })
-  return detail
+  return commandResult
 }
 
 exposeToConsole({ __leakCanaryExec: runLeakCommand })

@@ -18,11 +18,11 @@ const listenerCounts: Record<string, number> = {}
 
 const countListeners: MethodWrapper<EventsService['on']> = (on, name, listener) => {
   const removeListener = on(name, listener)
-  let isActive = true
+  let isListenerActive = true
   listenerCounts[name] = (listenerCounts[name] ?? 0) + 1
   return () => {
-    if (isActive) listenerCounts[name]!--
-    isActive = false
+    if (isListenerActive) listenerCounts[name]!--
+    isListenerActive = false
     removeListener()
   }
 }

@@ -10,7 +10,7 @@ import { getStorageLoad } from './storage-load'
 
 const STALL_THRESHOLD_MS = 500
 const REPORT_THROTTLE_MS = 15_000
-const MAX_RECORDS = 100
+const MAX_STALL_RECORDS = 100
 
 function createStallRecord(driftMs: number) {
   const { depth, paths } = getPageStack()
@@ -26,7 +26,7 @@ function createStallRecord(driftMs: number) {
   }
 }
 
-const stallRecords = createRingBuffer<ReturnType<typeof createStallRecord>>(MAX_RECORDS)
+const stallRecords = createRingBuffer<ReturnType<typeof createStallRecord>>(MAX_STALL_RECORDS)
 const stallStats = { stalls: 0, worstMs: 0, totalStallMs: 0 }
 let lastReportAt = Number.NEGATIVE_INFINITY
 let unreportedStallCount = 0

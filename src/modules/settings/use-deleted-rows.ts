@@ -51,7 +51,7 @@ export function useDeletedRows() {
   const progress = reactive({ visible: false, text: '', percent: 0 })
   let isCounting = false
 
-  async function restoreRows(): Promise<void> {
+  async function restoreDeletedRows(): Promise<void> {
     Object.assign(progress, { visible: true, text: '准备恢复...', percent: 0 })
     try {
       const { grandRestored, tables } = await runLongTask(() =>
@@ -99,7 +99,7 @@ export function useDeletedRows() {
       content: `检测到已删除（软删除）且当前无相同记录的数据共 ${total} 条：\n${lines.join('\n')}\n\n仅恢复已被删除且当前不存在相同记录的条目。恢复过程较慢，请耐心等待并保持应用在前台。${conflictText}`,
       confirm: '开始恢复',
     })
-    if (isConfirmed) await restoreRows()
+    if (isConfirmed) await restoreDeletedRows()
   }
 
   return { progress, offerRestore }

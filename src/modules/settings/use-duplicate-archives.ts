@@ -36,21 +36,21 @@ export function useDuplicateArchives(isPopupOpen: () => boolean, closePopup: () 
     if (isTesting.value) return
     const keptRows = groups.value.flatMap(({ rows, keeperId }) => rows.filter(({ id }) => id === keeperId))
     const surplusRows = groups.value.flatMap(({ rows, keeperId }) => rows.filter(({ id }) => id !== keeperId))
-    const mayReturnCount = surplusRows.filter(isOnServer).length
-    const unsentCount = keptRows.filter((row) => !isOnServer(row)).length
+    const surplusOnServerCount = surplusRows.filter(isOnServer).length
+    const unsentKeptCount = keptRows.filter((row) => !isOnServer(row)).length
     // If the server's archive is kept, those that exist only on this device can't be restored later.
     const unrestorableCount = groups.value
       .filter(({ rows, keeperId }) => rows.some((row) => row.id === keeperId && isOnServer(row)))
       .flatMap(({ rows }) => rows.filter((row) => !isOnServer(row))).length
-    const isRestorable = unrestorableCount < surplusRows.length
+    const isAnyRestorable = unrestorableCount < surplusRows.length
     const paragraphs = [
-      `将保留 ${keptRows.length} 组各 1 份，清理其余 ${surplusRows.length} 份${isRestorable ? '（软删除，可从「恢复已删数据」找回）' : ''}。`,
+      `将保留 ${keptRows.length} 组各 1 份，清理其余 ${surplusRows.length} 份${isAnyRestorable ? '（软删除，可从「恢复已删数据」找回）' : ''}。`,
       unrestorableCount &&
         `⚠️ 其中 ${unrestorableCount} 份只在本机，而后台已有同证号的档案：清理后不能找回，请先核对内容。`,
-      mayReturnCount &&
-        `⚠️ 其中 ${mayReturnCount} 份已上传后台：本地清理后，下次登录同步可能会从后台重新同步回来；彻底去重需在后台平台删除对应档案。`,
-      unsentCount &&
-        `建议：保留的档案中有 ${unsentCount} 份尚未上传，清理后请在个人档案列表中点「一键上传」。`,
+      surplusOnServerCount &&
+        `⚠️ 其中 ${surplusOnServerCount} 份已上传后台：本地清理后，下次登录同步可能会从后台重新同步回来；彻底去重需在后台平台删除对应档案。`,
+      unsentKeptCount &&
+        `建议：保留的档案中有 ${unsentKeptCount} 份尚未上传，清理后请在个人档案列表中点「一键上传」。`,
     ]
     const isConfirmed = await platform.feedback.ask({
       title: '确认清理重复档案',
@@ -59,10 +59,10 @@ export function useDuplicateArchives(isPopupOpen: () => boolean, closePopup: () 
       cancel: '再看看',
       destroys: true,
     })
-    if (isConfirmed) await deleteSurplusRows(surplusRows.length, isRestorable)
+    if (isConfirmed) await deleteSurplusRows(surplusRows.length, isAnyRestorable)
   }
 
-  async function deleteSurplusRows(count: number, isRestorable: boolean): Promise<void> {
+  async function deleteSurplusRows(count: number, isAnyRestorable: boolean): Promise<void> {
     let wasDeleted: boolean
     try {
       wasDeleted = await withLoadingMask('清理中...', () => softDeleteDuplicateProfileRows(groups.value))
@@ -82,7 +82,7 @@ export function useDuplicateArchives(isPopupOpen: () => boolean, closePopup: () 
     closePopup()
     await platform.feedback.ask({
       title: '清理完成',
-      content: `已清理 ${count} 份重复档案。${isRestorable ? '\n\n如误清理，可到「恢复已删数据」找回（找回会重新出现重复，请谨慎）。' : ''}`,
+      content: `已清理 ${count} 份重复档案。${isAnyRestorable ? '\n\n如误清理，可到「恢复已删数据」找回（找回会重新出现重复，请谨慎）。' : ''}`,
       confirm: '知道了',
       cancel: false,
     })
