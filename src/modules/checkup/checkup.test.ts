@@ -24,9 +24,14 @@ import {
   createSelfCareQuestionnaire,
   getAssessmentValues,
   getInitialAnswers,
-  getLevelName,
+  getSelfCareLevelName,
 } from './sections/self-care'
-import { canSelectToothFinding, checkToothData, normalizeToothSelection, TEETH_KEY } from './sections/teeth'
+import {
+  canSelectToothFinding,
+  checkToothData,
+  normalizeToothSelection,
+  TOOTH_FINDINGS_KEY,
+} from './sections/teeth'
 import { toTimeUnitCode } from './sections/treatment'
 import { applyTemplate, type CheckupTemplate, deleteTemplate, readTemplates, saveTemplate } from './templates'
 import { checkupUpload } from './upload'
@@ -172,14 +177,14 @@ it('clears the tooth numbers of a deselected finding, and restores them when it 
     'peData.peOrgan.toothLackLeftTop',
     'peData.peOrgan.toothCariesLeftTop',
   ] as const
-  const { field } = findField(checkupForm, TEETH_KEY)!
+  const { field } = findField(checkupForm, TOOTH_FINDINGS_KEY)!
   const form = useForm({
     definition: checkupForm,
-    record: { [TEETH_KEY]: ['2', '3'], [missingKey]: '1', [decayedKey]: '2' },
+    record: { [TOOTH_FINDINGS_KEY]: ['2', '3'], [missingKey]: '1', [decayedKey]: '2' },
     settings: () => ({}),
   })
   const selectFindings = (...codes: string[]) => {
-    form.set(field, TEETH_KEY, normalizeToothSelection(codes), 'change')
+    form.set(field, TOOTH_FINDINGS_KEY, normalizeToothSelection(codes), 'change')
     return [form.record[missingKey], form.record[decayedKey]]
   }
   expect([
@@ -225,7 +230,7 @@ it('sets the assessment to abnormal with the first finding, but keeps what the d
 })
 
 it('shows an unanswered assessment as such, and uploads no blank rows', () => {
-  expect(['', '2'].map(getLevelName)).toEqual(['未评估', '轻度依赖(4-8分)'])
+  expect(['', '2'].map(getSelfCareLevelName)).toEqual(['未评估', '轻度依赖(4-8分)'])
   // Some drugs in the library have the time unit as a text instead of a code.
   expect(['日', '3', undefined].map(toTimeUnitCode)).toEqual(['5', '3', ''])
   const drugs = [{ id: '1', ...blankDrug }, { drugName: '氨氯地平' }]

@@ -5,9 +5,9 @@ import { recordKinds } from '@/records/kinds'
 
 export const checkupRoute: DetailResolver = async ({ certNum }) => {
   try {
-    const profile = await findArchive(certNum)
-    if (!profile) return { error: '暂无个人档案数据' }
-    const { certNumId, residentName } = profile
+    const archive = await findArchive(certNum)
+    if (!archive) return { error: '暂无个人档案数据' }
+    const { certNumId, residentName } = archive
     navigationState.navData = { type: 'profile', data: { certNumId, residentName } }
     return { url: recordKinds.checkup.page, params: { type: 'nav' } }
   } catch (error) {

@@ -4,7 +4,7 @@ import { blankDrug } from './record'
 import { BLOOD_PRESSURE_KEY, VITAL_SIGNS_KEY } from './sections/general-condition'
 
 /** The keys under which a check-up stores values that it copies from a visit. */
-export const checkupImport: ImportMapping = {
+export const checkupImportMapping: ImportMapping = {
   heartRate: `${VITAL_SIGNS_KEY}.pulseRate`,
   height: `${VITAL_SIGNS_KEY}.height`,
   weight: `${VITAL_SIGNS_KEY}.weight`,

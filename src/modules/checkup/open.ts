@@ -21,12 +21,12 @@ import { openRecordFromListRow } from '@/visits/open-from-list-row'
 import { getDefaultDoctor } from '@/widgets/default-doctor'
 import { DAMAGED_SECTIONS_KEY } from './cards'
 import { checkupForm } from './form'
-import { checkupImport } from './import'
+import { checkupImportMapping } from './import'
 import { blankCheckup, checkupSections, findDamagedSections, withUniqueIds } from './record'
 import { VITAL_SIGNS_KEY } from './sections/general-condition'
 
 /** Storage key of the doctor who was last selected as assessor. */
-export const DOCTOR_KEY = 'comCheckAssesDocInfo'
+export const LAST_ASSESSOR_KEY = 'comCheckAssesDocInfo'
 
 export const toAssessorFields = ({ name, doctorNo }: Pick<Doctor, 'name' | 'doctorNo'>): FormRecord => ({
   [`${VITAL_SIGNS_KEY}.assesDoc`]: name,
@@ -51,7 +51,7 @@ export function createBlankCheckup(): FormRecord {
     ...Object.fromEntries(
       listKeys.map((key) => [key, toRecords(record[key]).map((row) => ({ ...row, id }))]),
     ),
-    ...toAssessorFields(getDefaultDoctor(DOCTOR_KEY)),
+    ...toAssessorFields(getDefaultDoctor(LAST_ASSESSOR_KEY)),
     'oldElderData.assessTime': today(),
   }
 }
@@ -104,8 +104,8 @@ export async function findCheckupOfDay(certNumId: string, day = today()): Promis
 
 /** Returns false only if both have an exam number and these differ. A check-up without a number may get one later. */
 export function canBeSameCheckup(...records: readonly FormRecord[]): boolean {
-  const [firstNumber, secondNumber] = records.map(({ barcodeNum }) => toText(barcodeNum).trim())
-  return !firstNumber || !secondNumber || firstNumber === secondNumber
+  const [firstExamNumber, secondExamNumber] = records.map(({ barcodeNum }) => toText(barcodeNum).trim())
+  return !firstExamNumber || !secondExamNumber || firstExamNumber === secondExamNumber
 }
 
 export async function openCheckup({ id, type }: PageQuery): Promise<OpenedRecord> {
@@ -115,6 +115,10 @@ export async function openCheckup({ id, type }: PageQuery): Promise<OpenedRecord
     return openedCheckup
   }
   if (type !== 'nav') return { record: createBlankCheckup() }
-  const { record, ...details } = await openRecordFromListRow(checkupForm, checkupImport, findCheckupOfDay)
+  const { record, ...details } = await openRecordFromListRow(
+    checkupForm,
+    checkupImportMapping,
+    findCheckupOfDay,
+  )
   return { ...details, record: details.isFound ? record : { ...createBlankCheckup(), ...record } }
 }

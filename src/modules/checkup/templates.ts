@@ -45,34 +45,34 @@ const presetTemplate: CheckupTemplate = {
   ...unflatten(HEALTHY_ANSWERS),
 }
 
-function readOwnTemplates(): CheckupTemplate[] {
+function readCustomTemplates(): CheckupTemplate[] {
   const storedTemplates = platform.storage.get(TEMPLATES_KEY)
   return toRecords<CheckupTemplate>(
     typeof storedTemplates === 'string' ? parseExactJson(storedTemplates) : storedTemplates,
   )
 }
 
-const writeOwnTemplates = (templates: readonly CheckupTemplate[]) =>
+const writeCustomTemplates = (templates: readonly CheckupTemplate[]) =>
   platform.storage.set(TEMPLATES_KEY, JSON.stringify(templates))
 
 export const isPreset = ({ idml }: CheckupTemplate): boolean => idml === presetTemplate.idml
 
-export const readTemplates = (): CheckupTemplate[] => [presetTemplate, ...readOwnTemplates()]
+export const readTemplates = (): CheckupTemplate[] => [presetTemplate, ...readCustomTemplates()]
 
 /** Omits what is specific to the resident, such as measurements. */
 const pickUsualAnswers = (record: FormRecord): FormRecord =>
   Object.fromEntries(Object.entries(record).filter(([key]) => getValueNature(checkupForm, key) === 'usual'))
 
 export function saveTemplate(record: FormRecord, titleml: string): void {
-  const templates = readOwnTemplates()
+  const templates = readCustomTemplates()
   const now = Math.floor(Date.now() / 1000) * 1000
   const idml = Math.max(now, ...templates.map((template) => template.idml + 1000))
   const nestedAnswers = unflatten(safeDeepClone({ ...flatten(blankCheckup), ...pickUsualAnswers(record) }))
-  writeOwnTemplates([...templates, { ...nestedAnswers, idml, titleml }])
+  writeCustomTemplates([...templates, { ...nestedAnswers, idml, titleml }])
 }
 
 export const deleteTemplate = ({ idml }: CheckupTemplate): void =>
-  writeOwnTemplates(readOwnTemplates().filter((template) => template.idml !== idml))
+  writeCustomTemplates(readCustomTemplates().filter((template) => template.idml !== idml))
 
 function getTemplateAnswers(template: CheckupTemplate): FormRecord {
   const sections = Object.fromEntries(checkupSections.map((section) => [section, template[section] ?? {}]))

@@ -12,7 +12,7 @@ import type { PageQuery } from '@/platform'
 import { RecordDeletedError } from '@/records/user-facing-errors'
 import { openRecordFromListRow } from '@/visits/open-from-list-row'
 import { constitutionForm } from './form'
-import { constitutionImport } from './import'
+import { constitutionImportMapping } from './import'
 import { constitutionRowToForm, createBlankConstitution } from './record'
 
 const table = 'chineseMedicine'
@@ -47,7 +47,7 @@ export async function openConstitution({ appId, id = appId, type }: PageQuery): 
   }
   const { record, ...details }: Partial<OpenedRecord> =
     type === 'nav'
-      ? await openRecordFromListRow(constitutionForm, constitutionImport, findConstitutionOfDay)
+      ? await openRecordFromListRow(constitutionForm, constitutionImportMapping, findConstitutionOfDay)
       : {}
   return { ...details, record: { ...createBlankConstitution(), assesTime: today(), ...record } }
 }

@@ -14,7 +14,7 @@ const table = 'chineseMedicine'
 type Row = TableRow<typeof table>
 
 /** Storage key of the doctor who was last selected as assessor. */
-export const DOCTOR_KEY = 'kvotcmAssesDocInfo'
+export const LAST_ASSESSOR_KEY = 'kvotcmAssesDocInfo'
 
 /** Columns that the form doesn't contain, because saves, uploads and deletions write them. */
 const MANAGED_COLUMNS = [
@@ -36,7 +36,7 @@ const toResultFields = (rows: readonly FormRecord[]): FormRecord =>
   flatten({ results: Object.fromEntries(constitutions.map((_, i) => [i, { ...blankResult, ...rows[i] }])) })
 
 export function createBlankConstitution(): FormRecord {
-  const { name, doctorNo } = getDefaultDoctor(DOCTOR_KEY)
+  const { name, doctorNo } = getDefaultDoctor(LAST_ASSESSOR_KEY)
   return {
     ...Object.fromEntries(formColumns.map((column) => [column, column.endsWith('Score') ? 0 : ''])),
     ...toResultFields([]),

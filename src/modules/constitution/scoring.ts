@@ -51,11 +51,11 @@ export const constitutionQuestions: readonly NumberedQuestion[] = questionList.m
   }),
 )
 
-export const findUnanswered = (record: FormRecord): NumberedQuestion[] =>
+export const findUnansweredQuestions = (record: FormRecord): NumberedQuestion[] =>
   constitutionQuestions.filter((question) => !getQuestionScore(question, record))
 
-const getScores = (numbers: readonly number[], record: FormRecord) =>
-  numbers.map((number) => getQuestionScore(constitutionQuestions[number - 1]!, record))
+const getScores = (questionNumbers: readonly number[], record: FormRecord) =>
+  questionNumbers.map((number) => getQuestionScore(constitutionQuestions[number - 1]!, record))
 
 const reverseScore = (score: number) => (score ? 6 - score : 0)
 

@@ -14,7 +14,7 @@ const TEMPLATES_KEY = 'oldMenTcmMouldList'
  * Storage key of the template versions that this device has sent to the server or received from it. A later version
  * replaces them without a question.
  */
-const EXCHANGED_VERSIONS_KEY = 'oldMenTcmMouldExchanged'
+const SYNCED_VERSIONS_KEY = 'oldMenTcmMouldExchanged'
 
 export interface ConstitutionTemplate extends FormRecord {
   /** The creation time in ms, rounded down to a second. It identifies the template. */
@@ -128,32 +128,31 @@ function parseServerTemplates(reply: ApiReply | undefined): ConstitutionTemplate
   return String(reply?.code) === '200' && Array.isArray(list) ? parseTemplates(list) : []
 }
 
-const getVersion = ({ titleml, idml }: ConstitutionTemplate) => `${titleml} ${idml}`
+const getVersionKey = ({ titleml, idml }: ConstitutionTemplate) => `${titleml} ${idml}`
 
-const readExchangedVersions = () =>
-  (platform.storage.get(EXCHANGED_VERSIONS_KEY) as string[] | undefined) ?? []
+const readSyncedVersions = () => (platform.storage.get(SYNCED_VERSIONS_KEY) as string[] | undefined) ?? []
 
-const addExchangedVersions = (templates: readonly ConstitutionTemplate[]) =>
-  platform.storage.set(EXCHANGED_VERSIONS_KEY, [
-    ...new Set([...readExchangedVersions(), ...templates.map(getVersion)]),
+const addSyncedVersions = (templates: readonly ConstitutionTemplate[]) =>
+  platform.storage.set(SYNCED_VERSIONS_KEY, [
+    ...new Set([...readSyncedVersions(), ...templates.map(getVersionKey)]),
   ])
 
 /**
  * Asks the doctor if templates, or changes to them, would be lost when `newTemplates` replace the current ones. Returns
  * whether to continue.
  */
-function confirmReplace(
+function confirmTemplateLoss(
   currentTemplates: readonly ConstitutionTemplate[],
   newTemplates: readonly ConstitutionTemplate[],
   describeLoss: (names: string) => string,
 ): Promise<boolean> | boolean {
-  const newVersions = new Set(newTemplates.map(getVersion))
+  const newVersions = new Set(newTemplates.map(getVersionKey))
   const newTitles = new Set(newTemplates.map(({ titleml }) => titleml))
-  const exchangedVersions = new Set(readExchangedVersions())
+  const syncedVersions = new Set(readSyncedVersions())
   const lostTemplates = currentTemplates.filter(
     (template) =>
-      !newVersions.has(getVersion(template)) &&
-      !(newTitles.has(template.titleml) && exchangedVersions.has(getVersion(template))),
+      !newVersions.has(getVersionKey(template)) &&
+      !(newTitles.has(template.titleml) && syncedVersions.has(getVersionKey(template))),
   )
   if (!lostTemplates.length) return true
   const names = lostTemplates.map(({ titleml }) => `“${titleml}”`).join('')
@@ -177,11 +176,11 @@ export async function backUpTemplates(): Promise<string> {
   const describeLoss = (names: string) => `服务器上的${names}没有恢复到本机，备份后不再有`
   if (
     !currentReply ||
-    !(await confirmReplace(parseServerTemplates(currentReply), readTemplates(), describeLoss))
+    !(await confirmTemplateLoss(parseServerTemplates(currentReply), readTemplates(), describeLoss))
   )
     return ''
   const reply = await requestMedicineTemplates('POST', templates)
-  if (String(reply?.code) === '200') addExchangedVersions(templates)
+  if (String(reply?.code) === '200') addSyncedVersions(templates)
   return reply ? toText(reply.msg) || (String(reply.code) === '200' ? '备份成功' : '备份失败') : ''
 }
 
@@ -193,14 +192,12 @@ export async function recoverTemplates(): Promise<string> {
   const templates = parseServerTemplates(reply)
   if (!templates.length) return '服务器上没有可恢复的模板'
   const describeLoss = (names: string) => `本机的${names}没有备份到服务器，恢复后不再有`
-  if (!(await confirmReplace(readTemplatesForBackup(), templates, describeLoss))) return ''
-  const ownPresetVersions = readTemplates().filter(
-    (template) => hasPresetTitle(template) && !isPreset(template),
-  )
+  if (!(await confirmTemplateLoss(readTemplatesForBackup(), templates, describeLoss))) return ''
+  const editedPresets = readTemplates().filter((template) => hasPresetTitle(template) && !isPreset(template))
   const hasNoLocalVersion = ({ titleml }: ConstitutionTemplate) =>
-    !ownPresetVersions.some((template) => template.titleml === titleml)
+    !editedPresets.some((template) => template.titleml === titleml)
   const sortedTemplates = templates.toSorted((one, other) => Number(other.idml) - Number(one.idml))
-  writeTemplates([...ownPresetVersions, ...sortedTemplates.filter(hasNoLocalVersion)])
-  addExchangedVersions(templates)
+  writeTemplates([...editedPresets, ...sortedTemplates.filter(hasNoLocalVersion)])
+  addSyncedVersions(templates)
   return toText(reply.msg) || '恢复成功'
 }

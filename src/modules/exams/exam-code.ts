@@ -8,13 +8,13 @@ import type { ScannedCode } from '@/platform'
 import { parseExactJson } from '@/platform/exact-json'
 import type { StoredRecord } from '@/records/stored-record'
 
-function decodeName(encoded: string): string {
-  const bytes = Uint8Array.from(atob(encoded), (letter) => letter.charCodeAt(0))
+function decodeName(encodedName: string): string {
+  const bytes = Uint8Array.from(atob(encodedName), (letter) => letter.charCodeAt(0))
   return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
 }
 
 /** Returns the resident's data from a QR code, or only the exam number from a bar code. Undefined for any other code. */
-export function readExamCode({ scanType, scanValue }: ScannedCode): StoredRecord | undefined {
+export function parseExamCode({ scanType, scanValue }: ScannedCode): StoredRecord | undefined {
   if (scanType === 'CODE128') return { barcodeNum: scanValue.trim() }
   try {
     // Some printers use single quotes, and omit those around numbers.
@@ -32,17 +32,17 @@ export function readExamCode({ scanType, scanValue }: ScannedCode): StoredRecord
   }
 }
 
-const MIN_NUMBER_LENGTH = 4
+const MIN_EXAM_NUMBER_LENGTH = 4
 
 /** Exam numbers are consecutive, so the next one begins with the same character and is at most one character longer. */
 const isLikelyExamNumber = (code: string, lastNumber: string): boolean =>
-  lastNumber.length >= MIN_NUMBER_LENGTH &&
+  lastNumber.length >= MIN_EXAM_NUMBER_LENGTH &&
   code[0] === lastNumber[0] &&
   [0, 1].includes(code.length - lastNumber.length)
 
 const getCommonPrefixLength = (code: string, lastNumber: string): number => {
-  const firstDifference = [...code].findIndex((letter, i) => letter !== lastNumber[i])
-  return firstDifference < 0 ? code.length : firstDifference
+  const firstDifferenceIndex = [...code].findIndex((letter, i) => letter !== lastNumber[i])
+  return firstDifferenceIndex < 0 ? code.length : firstDifferenceIndex
 }
 
 /** Finds an exam number that a scanner typed into the last one, at any position. */

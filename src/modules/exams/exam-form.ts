@@ -33,9 +33,9 @@ export const FINDINGS_TAB = 'found'
 export function mergeFindings(
   { blank, dependentKeys }: ExamForm,
   storedRecord: StoredRecord,
-  record: StoredRecord,
+  enteredRecord: StoredRecord,
 ): StoredRecord {
-  const filledEntries = Object.entries(record).filter(([key, value]) => value !== (blank[key] ?? ''))
+  const filledEntries = Object.entries(enteredRecord).filter(([key, value]) => value !== (blank[key] ?? ''))
   const outdatedKeys = filledEntries.flatMap(([key]) => (storedRecord[key] ? (dependentKeys[key] ?? []) : []))
   return {
     ...storedRecord,
@@ -58,7 +58,7 @@ export function loadExam({ blank, onLoaded }: ExamForm, form: Form, record: Stor
 
 export const createExamFormDefinition = (
   { cards }: ExamForm,
-  onNumberBlur?: FieldHandler,
+  onExamNumberBlur?: FieldHandler,
 ): FormDefinition => ({
   cards: [
     {
@@ -72,7 +72,7 @@ export const createExamFormDefinition = (
           placeholder: '请输入',
           digits: true,
           marked: true,
-          on: { blur: onNumberBlur },
+          on: { blur: onExamNumberBlur },
         },
         { kind: 'text', label: '居民姓名', key: 'residentName', placeholder: '请输入' },
         { kind: 'text', label: '身份证号码', key: 'certNumId', placeholder: '请输入' },

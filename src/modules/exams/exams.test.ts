@@ -4,8 +4,8 @@ import { useForm } from '@/forms/use-form'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import type { StoredRecord } from '@/records/stored-record'
-import { classifyDiagnosis, describeEcgReading, ecgForm, setTrace } from './ecg/form'
-import { extractAppendedNumber, extractInsertedNumber, readExamCode } from './exam-code'
+import { classifyDiagnosis, describeEcgReading, ecgForm, replaceTrace } from './ecg/form'
+import { extractAppendedNumber, extractInsertedNumber, parseExamCode } from './exam-code'
 import { createExamFormDefinition, type ExamForm, loadExam, mergeFindings } from './exam-form'
 import { urineForm } from './urine/form'
 
@@ -46,7 +46,7 @@ it.each([
   ['QRCODE', 'https://example.com', undefined],
   ['QRCODE', `{"tjbh":"S01","name":"***"}`, undefined],
 ] as const)('reads the %s code %s', (scanType, scanValue, identity) =>
-  expect(readExamCode({ scanType, scanValue })).toEqual(identity && expect.objectContaining(identity)),
+  expect(parseExamCode({ scanType, scanValue })).toEqual(identity && expect.objectContaining(identity)),
 )
 
 it.each([
@@ -175,12 +175,12 @@ it.each<
 it('clears the findings of a replaced trace, but keeps those that were entered since', () => {
   const form = useForm({ definition: createExamFormDefinition(ecgForm), record: {}, settings: () => ({}) })
   loadExam(ecgForm, form, { ...traceFindings, pictPath: '' })
-  setTrace(form, 'data:1')
+  replaceTrace(form, 'data:1')
   expect(form.record).toMatchObject({ ...traceFindings, pictPath: 'data:1' })
   loadExam(ecgForm, form, { ...traceFindings, barcodeNum: 'E7' })
-  setTrace(form, 'data:1')
+  replaceTrace(form, 'data:1')
   expect(form.record).toMatchObject({ barcodeNum: 'E7', pictPath: 'data:1', ...blankFindings })
   form.set(ecgForm.cards[0]!.fields[3]!, 'electrocardiogramDec', '窦性心律，正常', 'input')
-  setTrace(form, 'data:2')
+  replaceTrace(form, 'data:2')
   expect(form.record).toMatchObject({ pictPath: 'data:2', electrocardiogramResult: '1' })
 })

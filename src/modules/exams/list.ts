@@ -36,10 +36,10 @@ export function createExamListConfig(
   kind: 'urineTest' | 'ecgRecord',
   actions: ExamListConfig['actions'],
 ): ExamListConfig {
-  const { examsIn, page, name } = recordKinds[kind]
+  const { examsIn: examListKey, page, name } = recordKinds[kind]
 
   function toRow(entry: ExamEntry): ExamRow {
-    const record = getExamRecord(examsIn, entry)
+    const record = getExamRecord(examListKey, entry)
     return {
       id: toText(entry.barcodeNum),
       barcodeNum: toText(entry.barcodeNum),
@@ -56,7 +56,7 @@ export function createExamListConfig(
   async function handleDel({ id, record }: ExamRow): Promise<void> {
     const question = { title: '提示', content: '确认删除该条信息吗？', destroys: true }
     if (!(await platform.feedback.ask(question))) return
-    updateExams(examsIn, (entry) => (toText(entry.barcodeNum) === id ? undefined : entry))
+    updateExams(examListKey, (entry) => (toText(entry.barcodeNum) === id ? undefined : entry))
     await deleteExamPicture(record.pictPath)
     $toast('删除成功!')
     platform.events.emit('refresh', { refresh: true })
@@ -68,15 +68,15 @@ export function createExamListConfig(
       { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
       { control: 'days', field: 'daterange', label: '体检日期' },
     ],
-    async load({ searchText, uploadStatus, daterange: [first = '', last = '9999'] }, { number, size }) {
-      const matchingRows = readExams(examsIn)
+    async load({ searchText, uploadStatus, daterange: [firstDay = '', lastDay = '9999'] }, { number, size }) {
+      const matchingRows = readExams(examListKey)
         .map(toRow)
         .filter(
           ({ residentName, certNumId, id, statusName, examDate }) =>
             [residentName, certNumId, id].some((value) => value && includesName(value, searchText)) &&
             (uploadStatus === NO_FILTER || statusName === uploadStatus) &&
-            first <= examDate &&
-            examDate <= last,
+            firstDay <= examDate &&
+            examDate <= lastDay,
         )
       return {
         rows: matchingRows.slice((number - 1) * size, number * size),

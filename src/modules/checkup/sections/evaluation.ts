@@ -12,17 +12,17 @@ export const FINDINGS_KEY = `${sectionKey}.cerebrovascularDiseaseDesc`
 
 const hasText = (lines: unknown) => [lines].flat().some((line) => toText(line).trim())
 
-const markAsAbnormal = withUndo([ASSESSMENT_KEY], [FINDINGS_KEY], (form, lines, before) => {
-  if (hasText(lines) && !hasText(before?.[FINDINGS_KEY])) form.fill({ [ASSESSMENT_KEY]: '2' })
+const markAsAbnormal = withUndo([ASSESSMENT_KEY], [FINDINGS_KEY], (form, findings, before) => {
+  if (hasText(findings) && !hasText(before?.[FINDINGS_KEY])) form.fill({ [ASSESSMENT_KEY]: '2' })
 })
 
 /**
  * The first finding changes the assessment to "有异常", and deleting it restores the former assessment. The doctor can
  * change it at any time.
  */
-const onFindingsInput: FieldHandler = (form, lines, before) => {
-  markAsAbnormal(form, lines, before)
-  if (!hasText(lines)) form.undoEntries.delete(markAsAbnormal)
+const onFindingsInput: FieldHandler = (form, findings, before) => {
+  markAsAbnormal(form, findings, before)
+  if (!hasText(findings)) form.undoEntries.delete(markAsAbnormal)
 }
 
 /** Risk factors with a text field for details. */
@@ -32,7 +32,8 @@ const riskFactorsWithText = [
   { code: '7', key: `${sectionKey}.descr3`, label: '其他危险因素', placeholder: '其他...' },
 ] as const
 
-const createRiskCondition = (code: string) => ({ key: `${sectionKey}.riskControl`, has: code }) as const
+const createRiskSelectedCondition = (code: string) =>
+  ({ key: `${sectionKey}.riskControl`, has: code }) as const
 
 export const evaluationCards: readonly CheckupCard[] = createTabCards('/healthevaluation', [
   {
@@ -87,7 +88,7 @@ export const evaluationCards: readonly CheckupCard[] = createTabCards('/healthev
         on: {
           change: combineHandlers(
             riskFactorsWithText.map(({ code, key }) =>
-              clearFieldsWhile({ not: createRiskCondition(code) }, key),
+              clearFieldsWhile({ not: createRiskSelectedCondition(code) }, key),
             ),
           ),
         },
@@ -98,7 +99,7 @@ export const evaluationCards: readonly CheckupCard[] = createTabCards('/healthev
           label,
           key,
           placeholder,
-          show: createRiskCondition(code),
+          show: createRiskSelectedCondition(code),
         }),
       ),
     ],

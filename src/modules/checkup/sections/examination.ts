@@ -1,7 +1,7 @@
 import type { OptionListName } from '@/dictionary'
 import type { SingleChoiceField } from '@/forms/types'
 import { type CheckupCard, type CheckupField, type CheckupKey, createTabCards } from '../cards'
-import { clearDeselectedFindings, TEETH_KEY } from './teeth'
+import { clearDeselectedTeeth, TOOTH_FINDINGS_KEY } from './teeth'
 
 const organKey = 'peData.peOrgan'
 const lungsKey = 'peData.peLungs'
@@ -58,9 +58,9 @@ export const examinationCards: readonly CheckupCard[] = createTabCards('/physica
         kind: 'slot',
         label: '齿列',
         name: 'teeth',
-        key: TEETH_KEY,
+        key: TOOTH_FINDINGS_KEY,
         wide: true,
-        on: { change: clearDeselectedFindings },
+        on: { change: clearDeselectedTeeth },
       },
       createFindingField('咽部', `${organKey}.organFuncOralPharynx`, 'yanbuList'),
       {

@@ -34,9 +34,9 @@ const estimateWaist = (form: Form): number =>
 
 /** Fills in an estimate of the other arm's blood pressure. It is slightly higher on the right. */
 function fillEstimatedPressure(form: Form, from: Arm, to: Arm): void {
-  const armDifference = Number(form.settings().bloodPressureSyncValue ?? 5) * (to === 'left' ? -1 : 1)
+  const pressureDifference = Number(form.settings().bloodPressureSyncValue ?? 5) * (to === 'left' ? -1 : 1)
   const estimatedPressures = getPressureKeys(from).map(
-    (key) => Number.parseInt(String(form.record[key]), 10) + armDifference,
+    (key) => Number.parseInt(String(form.record[key]), 10) + pressureDifference,
   )
   if (estimatedPressures.every(Number.isFinite)) {
     const pressureEntries = getPressureKeys(to).map((key, position) => [

@@ -13,13 +13,13 @@ const drinkingKey = 'lifeData.lifeDrinkWine'
 const hazardsKey = 'lifeData.lifeOde'
 
 /** Conditions on which fields are shown or cleared. */
-const neverExercises = { key: `${exerciseKey}.phyExerFrq`, is: NO_EXERCISE_CODE } as const
-const neverSmokes = { key: `${smokingKey}.smokingInfoStatus`, is: NEVER_CODE } as const
-const neverDrinks = { key: `${drinkingKey}.drkInfoFrq`, is: NEVER_CODE } as const
-const stillDrinks = { key: `${drinkingKey}.drkInfoIsAbs`, is: STILL_DRINKS_CODE } as const
-const doesExercise = { not: neverExercises } as const
-const doesSmoke = { not: neverSmokes } as const
-const doesDrink = { not: neverDrinks } as const
+const noExerciseCondition = { key: `${exerciseKey}.phyExerFrq`, is: NO_EXERCISE_CODE } as const
+const neverSmokedCondition = { key: `${smokingKey}.smokingInfoStatus`, is: NEVER_CODE } as const
+const neverDrankCondition = { key: `${drinkingKey}.drkInfoFrq`, is: NEVER_CODE } as const
+const stillDrinksCondition = { key: `${drinkingKey}.drkInfoIsAbs`, is: STILL_DRINKS_CODE } as const
+const exercisesCondition = { not: noExerciseCondition } as const
+const everSmokedCondition = { not: neverSmokedCondition } as const
+const everDrankCondition = { not: neverDrankCondition } as const
 
 type HazardName = 'dust' | 'radiate' | 'physicalFactor' | 'chemicalSubstances' | 'others'
 
@@ -57,7 +57,7 @@ export const lifestyleCards: readonly CheckupCard[] = createTabCards('/lifestyle
         wide: true,
         on: {
           change: clearFieldsWhile(
-            neverExercises,
+            noExerciseCondition,
             `${exerciseKey}.phyExerTime`,
             `${exerciseKey}.phyExerStickTime`,
             `${exerciseKey}.phyExerOtherForm`,
@@ -70,7 +70,7 @@ export const lifestyleCards: readonly CheckupCard[] = createTabCards('/lifestyle
         key: `${exerciseKey}.phyExerTime`,
         unit: '分钟',
         short: true,
-        show: doesExercise,
+        show: exercisesCondition,
       },
       {
         kind: 'number',
@@ -78,9 +78,9 @@ export const lifestyleCards: readonly CheckupCard[] = createTabCards('/lifestyle
         key: `${exerciseKey}.phyExerStickTime`,
         unit: '年',
         short: true,
-        show: doesExercise,
+        show: exercisesCondition,
       },
-      { kind: 'text', label: '锻炼方式', key: `${exerciseKey}.phyExerOtherForm`, show: doesExercise },
+      { kind: 'text', label: '锻炼方式', key: `${exerciseKey}.phyExerOtherForm`, show: exercisesCondition },
     ],
   },
   {
@@ -111,7 +111,7 @@ export const lifestyleCards: readonly CheckupCard[] = createTabCards('/lifestyle
         wide: true,
         on: {
           change: clearFieldsWhile(
-            neverSmokes,
+            neverSmokedCondition,
             `${smokingKey}.smokingInfoDaily`,
             `${smokingKey}.smokingInfoStart`,
             `${smokingKey}.smokingInfoCess`,
@@ -124,7 +124,7 @@ export const lifestyleCards: readonly CheckupCard[] = createTabCards('/lifestyle
         key: `${smokingKey}.smokingInfoDaily`,
         unit: '支',
         short: true,
-        show: doesSmoke,
+        show: everSmokedCondition,
       },
       {
         kind: 'number',
@@ -133,7 +133,7 @@ export const lifestyleCards: readonly CheckupCard[] = createTabCards('/lifestyle
         nature: 'lasting',
         unit: '岁',
         short: true,
-        show: doesSmoke,
+        show: everSmokedCondition,
       },
       {
         kind: 'number',
@@ -142,7 +142,7 @@ export const lifestyleCards: readonly CheckupCard[] = createTabCards('/lifestyle
         nature: 'lasting',
         unit: '岁',
         short: true,
-        show: doesSmoke,
+        show: everSmokedCondition,
       },
     ],
   },
@@ -159,7 +159,7 @@ export const lifestyleCards: readonly CheckupCard[] = createTabCards('/lifestyle
         wide: true,
         on: {
           change: clearFieldsWhile(
-            neverDrinks,
+            neverDrankCondition,
             `${drinkingKey}.drkInfoStartDrk`,
             `${drinkingKey}.drkInfoVol`,
             `${drinkingKey}.drkInfoIsAbsYear`,
@@ -177,7 +177,7 @@ export const lifestyleCards: readonly CheckupCard[] = createTabCards('/lifestyle
         nature: 'lasting',
         unit: '岁',
         short: true,
-        show: doesDrink,
+        show: everDrankCondition,
       },
       {
         kind: 'number',
@@ -185,7 +185,7 @@ export const lifestyleCards: readonly CheckupCard[] = createTabCards('/lifestyle
         key: `${drinkingKey}.drkInfoVol`,
         unit: '两',
         short: true,
-        show: doesDrink,
+        show: everDrankCondition,
       },
       {
         kind: 'choice',
@@ -193,7 +193,7 @@ export const lifestyleCards: readonly CheckupCard[] = createTabCards('/lifestyle
         key: `${drinkingKey}.drkInfoIsAbsYear`,
         options: 'drkInfoIsAbsYear',
         clearable: true,
-        show: doesDrink,
+        show: everDrankCondition,
       },
       {
         kind: 'choice',
@@ -201,8 +201,8 @@ export const lifestyleCards: readonly CheckupCard[] = createTabCards('/lifestyle
         key: `${drinkingKey}.drkInfoIsAbs`,
         options: 'isNotDrink',
         clearable: true,
-        show: doesDrink,
-        on: { change: clearFieldsWhile(stillDrinks, `${drinkingKey}.drkInfoAbsAge`) },
+        show: everDrankCondition,
+        on: { change: clearFieldsWhile(stillDrinksCondition, `${drinkingKey}.drkInfoAbsAge`) },
       },
       {
         kind: 'number',
@@ -210,7 +210,7 @@ export const lifestyleCards: readonly CheckupCard[] = createTabCards('/lifestyle
         key: `${drinkingKey}.drkInfoAbsAge`,
         nature: 'lasting',
         unit: '岁',
-        show: { all: [doesDrink, { not: stillDrinks }] },
+        show: { all: [everDrankCondition, { not: stillDrinksCondition }] },
       },
       {
         kind: 'choices',
@@ -221,7 +221,7 @@ export const lifestyleCards: readonly CheckupCard[] = createTabCards('/lifestyle
         wide: true,
         remark: {
           key: `${drinkingKey}.drkInfoTypeDesc`,
-          enable: { all: [doesDrink, { key: `${drinkingKey}.drkInfoType`, has: OTHER_DRINK_CODE }] },
+          enable: { all: [everDrankCondition, { key: `${drinkingKey}.drkInfoType`, has: OTHER_DRINK_CODE }] },
         },
       },
     ],

@@ -36,7 +36,7 @@ export const createSelfCareQuestionnaire = (): Questionnaire => ({
   bands: SELF_CARE_LEVELS,
 })
 
-export const getLevelName = (code: unknown): string =>
+export const getSelfCareLevelName = (code: unknown): string =>
   SELF_CARE_LEVELS.find((level) => level.code === String(code))?.text ?? '未评估'
 
 /** Returns the answers of the last assessment. Without one, each activity starts with its first level. */
@@ -59,11 +59,11 @@ export function getAssessmentValues(
   record: FormRecord,
   answers: FormRecord,
 ): FormRecord {
-  const total = sumScores(questions, answers)
+  const totalScore = sumScores(questions, answers)
   return {
     ...answers,
-    [`${sectionKey}.totolScore`]: total,
-    [`${sectionKey}.totalResult`]: findScoreBand(SELF_CARE_LEVELS, total)!.code,
+    [`${sectionKey}.totolScore`]: totalScore,
+    [`${sectionKey}.totalResult`]: findScoreBand(SELF_CARE_LEVELS, totalScore)!.code,
     [`${sectionKey}.id`]: record[`${sectionKey}.id`] || String(Date.now()),
   }
 }

@@ -8,8 +8,8 @@ import type { Checkup } from '../record'
 const organKey = 'peData.peOrgan'
 type OrganFieldKey = `${typeof organKey}.${FlatKey<Checkup['peData']['peOrgan']>}`
 
-export const TEETH_KEY = `${organKey}.toothType` satisfies OrganFieldKey
-const NORMAL_CODE = '1'
+export const TOOTH_FINDINGS_KEY = `${organKey}.toothType` satisfies OrganFieldKey
+const NORMAL_TEETH_CODE = '1'
 
 /** Teeth are numbered from the middle of the mouth. */
 const quadrants = [
@@ -37,20 +37,20 @@ export const toothFindings = [
 
 /** Selecting "normal" deselects all other findings. */
 export const normalizeToothSelection = (codes: readonly string[]): string[] =>
-  codes.includes(NORMAL_CODE) ? [NORMAL_CODE] : [...codes]
+  codes.includes(NORMAL_TEETH_CODE) ? [NORMAL_TEETH_CODE] : [...codes]
 
 /** Clears the tooth numbers of a finding when it is deselected. */
-export const clearDeselectedFindings = combineHandlers(
+export const clearDeselectedTeeth = combineHandlers(
   toothFindings.map(({ code, quadrants }) =>
-    clearFieldsWhile({ not: { key: TEETH_KEY, has: code } }, ...quadrants.map(({ key }) => key)),
+    clearFieldsWhile({ not: { key: TOOTH_FINDINGS_KEY, has: code } }, ...quadrants.map(({ key }) => key)),
   ),
 )
 
 /** "Normal" and the other findings exclude each other. If a stored record has both, "normal" can still be deselected. */
 export function canSelectToothFinding(code: string, record: FormRecord): boolean {
-  const selectedCodes = toCodes(record[TEETH_KEY])
-  const isNormal = selectedCodes.includes(NORMAL_CODE)
-  return code === NORMAL_CODE ? isNormal || !selectedCodes.length : !isNormal
+  const selectedCodes = toCodes(record[TOOTH_FINDINGS_KEY])
+  const isNormal = selectedCodes.includes(NORMAL_TEETH_CODE)
+  return code === NORMAL_TEETH_CODE ? isNormal || !selectedCodes.length : !isNormal
 }
 
 /** Returns what is wrong with the tooth numbers of a quadrant. */

@@ -18,19 +18,19 @@ export interface TreatmentBlock {
   isHere?: (row: FormRecord) => boolean
 }
 
-const getTimeUnits = (): OptionItem[] =>
+const getTimeUnitOptions = (): OptionItem[] =>
   ['年', '季', '月', '周', '日'].map((text, index) => ({ value: String(index + 1), text }))
 
 /** Converts the time unit of a drug from the library, which is a text or a code. */
 export const toTimeUnitCode = (unit: unknown): string =>
-  getTimeUnits().find(({ value, text }) => [value, text].includes(String(unit)))?.value ?? ''
+  getTimeUnitOptions().find(({ value, text }) => [value, text].includes(String(unit)))?.value ?? ''
 
 const getOptionText = (options: readonly OptionItem[], code: unknown) =>
   options.find(({ value }) => value === String(code))?.text ?? ''
 
 const getTextIfFilled = (text: string, ...values: unknown[]) => (values.some(Boolean) ? text : '')
 
-const createStayBlock = (
+const createHospitalStayBlock = (
   permission: string,
   name: string,
   title: string,
@@ -57,8 +57,8 @@ const createStayBlock = (
 })
 
 export const treatmentBlocks: readonly TreatmentBlock[] = [
-  createStayBlock('/hospitalhistory', 'hospital', '住院史', '1', ['入院时间', '出院时间']),
-  createStayBlock('/familyhistory', 'sickbed', '家庭病床史', '2', ['建床时间', '撤床时间']),
+  createHospitalStayBlock('/hospitalhistory', 'hospital', '住院史', '1', ['入院时间', '出院时间']),
+  createHospitalStayBlock('/familyhistory', 'sickbed', '家庭病床史', '2', ['建床时间', '撤床时间']),
   {
     title: '用药情况',
     permission: '/drugusage',
@@ -71,7 +71,13 @@ export const treatmentBlocks: readonly TreatmentBlock[] = [
       { kind: 'number', label: '用药频次 每日', key: 'comsmpt', unit: '次', short: true },
       { kind: 'number', label: '用量 每次', key: 'medicFreque', parted: true, short: true },
       { kind: 'number', label: '用药时间', key: 'medicTime' },
-      { kind: 'choice', label: '用药时间单位', key: 'medicTimeUnit', options: getTimeUnits, clearable: true },
+      {
+        kind: 'choice',
+        label: '用药时间单位',
+        key: 'medicTimeUnit',
+        options: getTimeUnitOptions,
+        clearable: true,
+      },
       { kind: 'choice', label: '服药依从性', key: 'medicCompli', options: 'fuyaoList', clearable: true },
     ],
     summary: ({ drugName, usages, comsmpt, medicFreque, unit, medicTime, medicTimeUnit, medicCompli }) => [
@@ -80,7 +86,7 @@ export const treatmentBlocks: readonly TreatmentBlock[] = [
         usages,
         getTextIfFilled(`每日 ${comsmpt} 次`, comsmpt),
         getTextIfFilled(`每次 ${medicFreque} ${unit ?? ''}`, medicFreque),
-        getTextIfFilled(`${medicTime} ${getOptionText(getTimeUnits(), medicTimeUnit)}`, medicTime),
+        getTextIfFilled(`${medicTime} ${getOptionText(getTimeUnitOptions(), medicTimeUnit)}`, medicTime),
         getOptionText(copyOptions('fuyaoList'), medicCompli),
       ]
         .filter(Boolean)

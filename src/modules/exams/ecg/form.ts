@@ -37,7 +37,7 @@ export function classifyDiagnosis(diagnosis: string): string {
  * Updates the result when a changed diagnosis leads to another one. An inconclusive diagnosis clears only a result that
  * came from the former diagnosis, not one that the doctor selected.
  */
-function updateResult(form: Form, diagnosis: unknown): void {
+function updateEcgResult(form: Form, diagnosis: unknown): void {
   const { diagnosisResult: lastResult } = form.state
   const newResult = classifyDiagnosis(toText(diagnosis))
   const isConclusive = newResult === NORMAL_CODE || newResult === ABNORMAL_CODE
@@ -85,7 +85,7 @@ export const ecgForm: ExamForm = {
           lines: 3,
           wide: true,
           placeholder: '诊断结果报告',
-          on: { input: updateResult },
+          on: { input: updateEcgResult },
         },
       ],
     },
@@ -93,7 +93,7 @@ export const ecgForm: ExamForm = {
 }
 
 /** Replaces the trace. Findings that were loaded together with the former trace are cleared, later ones stay. */
-export function setTrace(form: Form, pictPath: string): void {
+export function replaceTrace(form: Form, pictPath: string): void {
   const replacesStoredTrace = 'pictPath' in form.origins && !isBlank(form.record.pictPath)
   const isOutdated = (key: string) => replacesStoredTrace && key in form.origins
   const outdatedEntries = Object.entries(blankTraceFindings).filter(([key]) => isOutdated(key))

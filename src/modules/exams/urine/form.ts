@@ -1,8 +1,8 @@
 import type { Field } from '@/forms/types'
 import type { ExamForm } from '../exam-form'
-import { urineValues } from './values'
+import { urineValueDefinitions } from './values'
 
-const toField = ({ key, label, shows }: (typeof urineValues)[number]): Field => {
+const toField = ({ key, label, shows }: (typeof urineValueDefinitions)[number]): Field => {
   if (!shows) return { kind: 'text', label, key, nature: 'measured', placeholder: '请输入...' }
   const options = shows.split(' ').map((value) => ({ value, text: value }))
   return {
@@ -19,7 +19,7 @@ const toField = ({ key, label, shows }: (typeof urineValues)[number]): Field => 
 
 export const urineForm: ExamForm = {
   kind: 'urineTest',
-  blank: Object.fromEntries(urineValues.map(({ key }) => [key, ''])),
+  blank: Object.fromEntries(urineValueDefinitions.map(({ key }) => [key, ''])),
   dependentKeys: {},
-  cards: [{ title: '尿液数据', fields: urineValues.map(toField) }],
+  cards: [{ title: '尿液数据', fields: urineValueDefinitions.map(toField) }],
 }
