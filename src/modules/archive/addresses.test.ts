@@ -2,8 +2,8 @@ import { expect, it } from 'vitest'
 import { findField } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import {
-  ADDRESS_FIELDS,
-  type AddressName,
+  ADDRESS_KEYS,
+  type AddressType,
   getAddressRegions,
   onRegionSelected,
   onVillageSelected,
@@ -16,9 +16,9 @@ const createForm = (record: object = {}) =>
 
 /** Enters a value as the doctor does: types an address or a door number, or selects a region. */
 function enter(form: ReturnType<typeof createForm>, key: string, text: string): void {
-  for (const [name, keys] of Object.entries(ADDRESS_FIELDS) as [
-    AddressName,
-    (typeof ADDRESS_FIELDS)[AddressName],
+  for (const [name, keys] of Object.entries(ADDRESS_KEYS) as [
+    AddressType,
+    (typeof ADDRESS_KEYS)[AddressType],
   ][]) {
     if (key === keys.codes)
       onRegionSelected(form, name, { codes: [], names: [], fullAddress: text, items: [] })

@@ -8,7 +8,7 @@ import { combineHandlers, withUndo } from '@/forms/undo'
 import type { StoredRecord } from '@/records/stored-record'
 import type { SelectedRegion } from '@/widgets/region-cascade'
 
-export const ADDRESS_FIELDS = {
+export const ADDRESS_KEYS = {
   permanent: {
     label: '户籍地址',
     text: 'permanentAdd',
@@ -28,9 +28,9 @@ export const ADDRESS_FIELDS = {
     village: 'currentVillageCode',
   },
 } as const
-const { permanent: permanentKeys, current: currentKeys } = ADDRESS_FIELDS
+const { permanent: permanentKeys, current: currentKeys } = ADDRESS_KEYS
 
-export type AddressName = keyof typeof ADDRESS_FIELDS
+export type AddressType = keyof typeof ADDRESS_KEYS
 
 /** Addresses in this province are stored without the province and the city. */
 const HOME_PROVINCE = 'Velmora'
@@ -38,7 +38,7 @@ const HOME_PROVINCE = 'Velmora'
 /** Returns the part of each address before its door number. */
 export const getAddressRegions = (record: FormRecord): FormRecord =>
   Object.fromEntries(
-    Object.values(ADDRESS_FIELDS).map(({ text, door, region }) => {
+    Object.values(ADDRESS_KEYS).map(({ text, door, region }) => {
       const [address, number] = [toText(record[text]), toText(record[door])]
       return [region, number && address.endsWith(number) ? address.slice(0, -number.length) : address]
     }),
@@ -47,10 +47,10 @@ export const getAddressRegions = (record: FormRecord): FormRecord =>
 /** Finds the region codes, from province to village, of addresses that only have the village's code. */
 export async function findRegionCodes(record: FormRecord): Promise<FormRecord> {
   const regionCodes: FormRecord = {}
-  for (const { codes, village } of Object.values(ADDRESS_FIELDS)) {
+  for (const { codes, village } of Object.values(ADDRESS_KEYS)) {
     if (!record[village] || (Array.isArray(record[codes]) && record[codes].length)) continue
-    const path = await getRegionPath(toText(record[village]))
-    if (path.length) regionCodes[codes] = path
+    const regionPath = await getRegionPath(toText(record[village]))
+    if (regionPath.length) regionCodes[codes] = regionPath
   }
   return regionCodes
 }
@@ -61,16 +61,19 @@ const REGION_LEVELS = ['province', 'city', 'district', 'town', 'village']
  * Returns the code and the name of each level of the permanent address, such as `townCode` and `townName`. Unless the
  * doctor has selected a region, these are the stored ones.
  */
-export function getRegionLevels(archive: StoredRecord): StoredRecord {
-  const { codes, names, village } = ADDRESS_FIELDS.permanent
-  const getLevels = (key: string, suffix: 'Code' | 'Name') => {
+export function getPermanentRegionLevels(archive: StoredRecord): StoredRecord {
+  const { codes, names, village } = ADDRESS_KEYS.permanent
+  const getLevelEntries = (key: string, suffix: 'Code' | 'Name') => {
     const selectedPath = Array.isArray(archive[key]) && archive[key].length ? archive[key] : undefined
     return REGION_LEVELS.map((level, i) => {
       const levelKey = `${level}${suffix}`
       return [levelKey, toText(selectedPath ? selectedPath[i] : archive[levelKey])]
     })
   }
-  const levels: StoredRecord = Object.fromEntries([...getLevels(codes, 'Code'), ...getLevels(names, 'Name')])
+  const levels: StoredRecord = Object.fromEntries([
+    ...getLevelEntries(codes, 'Code'),
+    ...getLevelEntries(names, 'Name'),
+  ])
   return { ...levels, villageCode: archive[village] || levels.villageCode }
 }
 
@@ -86,8 +89,8 @@ function getNewDoorNumber(record: FormRecord, region: unknown): string {
   return hasMoved && doorNumber === permanentNumber ? '' : doorNumber
 }
 
-function setRegion(form: Form, name: AddressName, region: string): void {
-  const keys = ADDRESS_FIELDS[name]
+function setAddressRegion(form: Form, name: AddressType, region: string): void {
+  const keys = ADDRESS_KEYS[name]
   const doorNumber =
     name === 'current' ? getNewDoorNumber(form.record, region) : toText(form.record[keys.door])
   form.fill({ [keys.region]: region, [keys.door]: doorNumber, [keys.text]: region + doorNumber })
@@ -95,14 +98,14 @@ function setRegion(form: Form, name: AddressName, region: string): void {
 
 export function onRegionSelected(
   form: Form,
-  name: AddressName,
+  name: AddressType,
   { codes, names, fullAddress }: SelectedRegion,
 ): void {
   // The address is empty if the regions haven't been downloaded.
   if (!fullAddress) return
-  const keys = ADDRESS_FIELDS[name]
+  const keys = ADDRESS_KEYS[name]
   const isInHomeProvince = names[0]?.includes(HOME_PROVINCE) && names.length > 2
-  setRegion(form, name, isInHomeProvince ? names.slice(2).join('') : fullAddress)
+  setAddressRegion(form, name, isInHomeProvince ? names.slice(2).join('') : fullAddress)
   form.fill({ [keys.village]: codes.findLast(Boolean) ?? '', [keys.codes]: codes, [keys.names]: names })
 }
 
@@ -120,40 +123,41 @@ const copyPermanentAddress = withUndo(
   },
 )
 
-const LEVEL_NAME_KEYS = ['provinceName', 'cityName', 'districtName', 'townName', 'villageName']
+const REGION_NAME_KEYS = ['provinceName', 'cityName', 'districtName', 'townName', 'villageName']
 
 /**
  * Updates an address's region codes after the doctor has selected a village. Some servers send a village without the
  * codes of the levels above, so levels with the same name keep their former code.
  */
-async function updateRegionCodes({ record, fill }: Form, name: AddressName, village: Village): Promise<void> {
-  const { codes, names, village: villageKey } = ADDRESS_FIELDS[name]
+async function updateRegionCodes({ record, fill }: Form, name: AddressType, village: Village): Promise<void> {
+  const { codes, names, village: villageKey } = ADDRESS_KEYS[name]
   const hasRegionLevelCodes = name === 'permanent' && !!record.villageCode
   if (!record[villageKey] && !hasRegionLevelCodes) return
-  const levelNames = LEVEL_NAME_KEYS.map((part) => toText(village[part]))
-  const formerLevels = getRegionLevels(record)
+  const levelNames = REGION_NAME_KEYS.map((part) => toText(village[part]))
+  const formerLevels = getPermanentRegionLevels(record)
   const hasSameNamesDownTo = (lastLevel: number) =>
-    LEVEL_NAME_KEYS.every((part, i) => i > lastLevel || formerLevels[part] === levelNames[i])
+    REGION_NAME_KEYS.every((part, i) => i > lastLevel || formerLevels[part] === levelNames[i])
   const levelCodes = REGION_LEVELS.map((level, i) => {
     const codeKey = `${level}Code`
     return [codeKey, village[codeKey] || (hasSameNamesDownTo(i) ? formerLevels[codeKey] : '')]
   })
-  const fillCodes = (path: readonly string[]) => {
+  const fillRegionCodes = (path: readonly string[]) => {
     const regionValues = { [villageKey]: village.villageCode, [codes]: path, [names]: levelNames }
     fill({
       ...regionValues,
-      ...(hasRegionLevelCodes && getRegionLevels({ ...Object.fromEntries(levelCodes), ...regionValues })),
+      ...(hasRegionLevelCodes &&
+        getPermanentRegionLevels({ ...Object.fromEntries(levelCodes), ...regionValues })),
     })
   }
-  fillCodes([])
+  fillRegionCodes([])
   const regionPath = await getRegionPath(village.villageCode)
-  if (regionPath.length && record[villageKey] === village.villageCode) fillCodes(regionPath)
+  if (regionPath.length && record[villageKey] === village.villageCode) fillRegionCodes(regionPath)
 }
 
-export function onVillageSelected(form: Form, name: AddressName, village: Village): void {
+export function onVillageSelected(form: Form, name: AddressType, village: Village): void {
   const formerRecord = { ...form.record }
   void updateRegionCodes(form, name, village)
-  setRegion(form, name, LEVEL_NAME_KEYS.map((part) => toText(village[part])).join(''))
+  setAddressRegion(form, name, REGION_NAME_KEYS.map((part) => toText(village[part])).join(''))
   // The current address is a copy of what the doctor had typed before selecting the village, so it is updated, too.
   if (name === 'permanent' && form.undoEntries.has(copyPermanentAddress))
     copyPermanentAddress(form, undefined, formerRecord)
@@ -173,16 +177,16 @@ const removeFormerDoorNumber = withUndo(
   ({ record, fill }, _value, before = record) => {
     const doorNumber = toText(record[currentKeys.door])
     // An address that ends with "201" doesn't have the door number "1".
-    const endsWithNumber = (address: unknown) =>
+    const endsWithDoorNumber = (address: unknown) =>
       toText(address).endsWith(doorNumber) && !/\d$/.test(toText(address).slice(0, -doorNumber.length))
     const newAddress = record[currentKeys.text]
     const belongsToKnownAddress =
-      endsWithNumber(before[currentKeys.text]) || doorNumber === record[permanentKeys.door]
+      endsWithDoorNumber(before[currentKeys.text]) || doorNumber === record[permanentKeys.door]
     // If only the number was deleted from the text, the resident hasn't moved.
     if (
       doorNumber &&
       belongsToKnownAddress &&
-      !endsWithNumber(newAddress) &&
+      !endsWithDoorNumber(newAddress) &&
       newAddress !== before[currentKeys.region]
     )
       fill({ [currentKeys.door]: '' })
@@ -192,16 +196,16 @@ const removeFormerDoorNumber = withUndo(
 export const onCurrentAddressBlur = combineHandlers([removeFormerDoorNumber, updateAddressRegions])
 
 /** Creates the handler that updates an address when its door number is typed. */
-export const createDoorInputHandler = (name: AddressName): FieldHandler => {
-  const { text, door, region } = ADDRESS_FIELDS[name]
-  const appendNumber: FieldHandler = ({ record, fill }) => {
+export const createDoorNumberInputHandler = (name: AddressType): FieldHandler => {
+  const { text, door, region } = ADDRESS_KEYS[name]
+  const appendDoorNumber: FieldHandler = ({ record, fill }) => {
     if (record[region]) fill({ [text]: toText(record[region]) + toText(record[door]) })
   }
-  const appendNumberWithUndo = withUndo([text], [door], appendNumber)
+  const appendDoorNumberWithUndo = withUndo([text], [door], appendDoorNumber)
   return (form, value, before) => {
     // Can't be undone if the address lacked the former number, because an undo would restore that incomplete address.
-    const hadNumber = toText(form.record[text]).includes(toText(before?.[door]))
-    return (hadNumber ? appendNumberWithUndo : appendNumber)(form, value, before)
+    const hadDoorNumber = toText(form.record[text]).includes(toText(before?.[door]))
+    return (hadDoorNumber ? appendDoorNumberWithUndo : appendDoorNumber)(form, value, before)
   }
 }
 
@@ -213,11 +217,11 @@ const copyPermanentDoorNumber = withUndo(
     const { record } = form
     const region = toText(record[currentKeys.region])
     if (region && region === record[permanentKeys.region] && !record[currentKeys.door])
-      setRegion(form, 'current', region)
+      setAddressRegion(form, 'current', region)
   },
 )
 
-export const onPermanentDoorBlur: FieldHandler = (form, value, before) => {
+export const onPermanentDoorNumberBlur: FieldHandler = (form, value, before) => {
   // Updates the current address if it is a copy of the permanent one.
   if (form.undoEntries.has(copyPermanentAddress)) copyPermanentAddress(form, value, before)
   copyPermanentDoorNumber(form, value, before)

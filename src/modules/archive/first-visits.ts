@@ -14,12 +14,12 @@ import type { StoredRecord } from '@/records/stored-record'
 import { toVisitColumns } from '@/visits/stored-visits'
 import type { FirstVisitKind } from './form'
 
-interface VisitTemplate {
+interface FirstVisitTemplate {
   blank: StoredRecord
   completeness: readonly string[]
 }
 
-const visitTemplates: Record<FirstVisitKind, VisitTemplate> = {
+const firstVisitTemplates: Record<FirstVisitKind, FirstVisitTemplate> = {
   hypertension: { blank: blankHypertensionVisit, completeness: hypertensionCompletenessKeys },
   diabetes: { blank: blankDiabetesVisit, completeness: diabetesCompletenessKeys },
   copd: { blank: blankCopdVisit, completeness: copdCompletenessKeys },
@@ -34,7 +34,7 @@ const FILLED_FIELD_COUNT = 3
 /** Creates a due visit. Returns false if the resident already has a visit of this kind. */
 export function createFirstVisit(visitKind: FirstVisitKind, archive: StoredRecord): Promise<boolean> {
   const { table, type } = recordKinds[visitKind]
-  const { blank, completeness } = visitTemplates[visitKind]
+  const { blank, completeness } = firstVisitTemplates[visitKind]
   const certNumId = toText(archive.certNumId)
   return runInTransaction(async (tx) => {
     const existingVisits = await tx.sqlModel(

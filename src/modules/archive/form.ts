@@ -8,16 +8,16 @@ import { DISEASES } from '@/records/kinds'
 import { isSameValue } from '@/records/versions'
 import type { Resident } from '@/widgets/residents'
 import {
-  createDoorInputHandler,
+  createDoorNumberInputHandler,
   onCurrentAddressBlur,
   onPermanentAddressBlur,
-  onPermanentDoorBlur,
+  onPermanentDoorNumberBlur,
 } from './addresses'
 import {
   type DictionaryDisease,
   getDiseaseKeys,
-  getEventKeys,
-  getRelativeKey,
+  getFamilyHistoryKey,
+  getMedicalEventKeys,
   MEDICAL_EVENTS,
   RELATIVES,
 } from './record'
@@ -57,7 +57,7 @@ export const omitFormerDiseases = (
 export const noDiseaseCondition: FormCondition = { key: 'preIllness', chosen: '无', of: 'sfJwsList' }
 
 /** Creates the handler that adds or removes a disease's population class and first visit when its checkbox changes. */
-const createDiseaseHandler = ({ code, name }: DictionaryDisease): FieldHandler | undefined => {
+const createDiseaseChangeHandler = ({ code, name }: DictionaryDisease): FieldHandler | undefined => {
   const visitKind = VISIT_KINDS_BY_DISEASE[name]
   if (!visitKind) return undefined
   const { popClass } = DISEASES[visitKind]
@@ -73,7 +73,7 @@ const createDiseaseHandler = ({ code, name }: DictionaryDisease): FieldHandler |
   return combineHandlers([updatePopClasses, updatePlannedVisits])
 }
 
-const createDiseaseResetHandler = (diseases: readonly DictionaryDisease[]): FieldHandler => {
+const createClearDiseasesHandler = (diseases: readonly DictionaryDisease[]): FieldHandler => {
   const clearedFields = Object.fromEntries(
     diseases.flatMap(({ code }) => {
       const { tick, date } = getDiseaseKeys(code)
@@ -94,28 +94,34 @@ const createDiseaseField = (disease: DictionaryDisease): Field => {
     date,
     ...(disease.name === '其他' && { name, placeholder: '疾病名称' }),
     enable: { not: noDiseaseCondition },
-    on: { change: createDiseaseHandler(disease) },
+    on: { change: createDiseaseChangeHandler(disease) },
   }
 }
 
-const eventFields: Field[] = MEDICAL_EVENTS.flatMap(({ key, options, code, name }): Field[] => {
-  const enable: FormCondition = { not: { key, chosen: '无', of: options } }
+const medicalEventFields: Field[] = MEDICAL_EVENTS.flatMap(({ key, options, code, name }): Field[] => {
+  const enabledCondition: FormCondition = { not: { key, chosen: '无', of: options } }
   return [
     { kind: 'choice', label: name, key, options, wide: true },
     ...[0, 1].map((line): Field => {
-      const keys = getEventKeys(code, line)
-      return { kind: 'event', label: `${name}${line + 1}`, placeholder: `${name}名称`, ...keys, enable }
+      const keys = getMedicalEventKeys(code, line)
+      return {
+        kind: 'event',
+        label: `${name}${line + 1}`,
+        placeholder: `${name}名称`,
+        ...keys,
+        enable: enabledCondition,
+      }
     }),
   ]
 })
 
-const relativeFields: Field[] = RELATIVES.flatMap(({ code, name, options, other }): Field[] => [
-  { kind: 'choices', label: name, key: getRelativeKey(code), options, wide: true },
+const familyHistoryFields: Field[] = RELATIVES.flatMap(({ code, name, options, other }): Field[] => [
+  { kind: 'choices', label: name, key: getFamilyHistoryKey(code), options, wide: true },
   {
     kind: 'text',
     label: `${name}其他疾病`,
     key: other,
-    show: { key: getRelativeKey(code), has: `${code}99` },
+    show: { key: getFamilyHistoryKey(code), has: `${code}99` },
   },
 ])
 
@@ -188,7 +194,7 @@ const createPersonalCards = ({ onResidentSelected, onIdNumberEntered }: Resident
         kind: 'text',
         label: '门牌号',
         key: 'homePlaceNumber',
-        on: { input: createDoorInputHandler('permanent'), blur: onPermanentDoorBlur },
+        on: { input: createDoorNumberInputHandler('permanent'), blur: onPermanentDoorNumberBlur },
       },
       {
         kind: 'slot',
@@ -201,7 +207,7 @@ const createPersonalCards = ({ onResidentSelected, onIdNumberEntered }: Resident
         kind: 'text',
         label: '门牌号',
         key: 'addressNumber',
-        on: { input: createDoorInputHandler('current') },
+        on: { input: createDoorNumberInputHandler('current') },
       },
     ],
   },
@@ -272,10 +278,10 @@ const createHealthCards = (diseases: readonly DictionaryDisease[]): Card[] => [
         key: 'preIllness',
         options: 'sfJwsList',
         wide: true,
-        on: { change: createDiseaseResetHandler(diseases) },
+        on: { change: createClearDiseasesHandler(diseases) },
       },
       ...diseases.map(createDiseaseField),
-      ...eventFields,
+      ...medicalEventFields,
       { kind: 'choices', label: '残疾情况', key: 'disability', options: 'sfLackList', wide: true },
       { kind: 'text', label: '其他残疾', key: 'disabilityOther', show: { key: 'disability', has: '1199' } },
     ],
@@ -283,7 +289,7 @@ const createHealthCards = (diseases: readonly DictionaryDisease[]): Card[] => [
   {
     title: '家族史',
     fields: [
-      ...relativeFields,
+      ...familyHistoryFields,
       { kind: 'choice', label: '遗传病史', key: 'geneticDisease', options: 'geneticdisease' },
       {
         kind: 'text',

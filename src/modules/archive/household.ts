@@ -20,11 +20,11 @@ import {
 } from '@/records/household'
 import type { StoredRecord } from '@/records/stored-record'
 import { getChanges } from '@/records/versions'
-import { getRegionLevels } from './addresses'
+import { getPermanentRegionLevels } from './addresses'
 
 const getRegionFields = (archive: StoredRecord): StoredRecord =>
   isSettingOn(getSetOptions().usePlatformRegion)
-    ? getRegionLevels(archive)
+    ? getPermanentRegionLevels(archive)
     : { villageCode: archive.villageCode ?? '', townCode: archive.townCode ?? '' }
 
 const getHouseholdFields = (archive: StoredRecord) => ({
@@ -113,20 +113,20 @@ async function updateHousehold(
   const household = parseHousehold(data)
   // A damaged household must not be overwritten.
   if (!household) return
-  const changes = Object.fromEntries(
+  const householdChanges = Object.fromEntries(
     Object.entries(getChanges(getHouseholdFields(formerArchive), getHouseholdFields(archive))).filter(
       ([key, value]) => value && toText(household[key]) !== value,
     ),
   )
-  if (!Object.keys(changes).length) return
+  if (!Object.keys(householdChanges).length) return
   // The table has no column for the grid's name.
-  const { divisionName, ...columns } = changes
+  const { divisionName, ...columns } = householdChanges
   const doorNumber = toText(household.famAddrNo)
   const shouldUpdateDoorNumber =
-    changes.detailAddr && doorNumber && doorNumber === toText(formerArchive.addressNumber)
+    householdChanges.detailAddr && doorNumber && doorNumber === toText(formerArchive.addressNumber)
   const familyMemberList = household.familyMemberList.map((member) =>
     isSameIdNumber(member.certNumId, archive.certNumId)
-      ? { ...member, residentName: toText(changes.headResidentName ?? member.residentName) }
+      ? { ...member, residentName: toText(householdChanges.headResidentName ?? member.residentName) }
       : member,
   )
   await tx.editRow('familyFile', id, {
@@ -136,7 +136,7 @@ async function updateHousehold(
     familyMembers: buildFamilySignMembersText(familyMemberList),
     data: JSON.stringify({
       ...household,
-      ...changes,
+      ...householdChanges,
       famAddrNo: shouldUpdateDoorNumber ? toText(archive.addressNumber) : household.famAddrNo,
       familyMemberList,
     }),
@@ -173,8 +173,8 @@ export function saveHouseholdOfHead(
     if (householdAsMember && wasHead) return undefined
     await insertHousehold(tx, archive, wasHead ? formerArchive : undefined)
     // The server rejects the household of a head who is still a member of another one.
-    const mustLeaveHousehold = householdAsMember && getSetOptions().houseNumCheck !== false
-    return mustLeaveHousehold
+    const mustLeaveOtherHousehold = householdAsMember && getSetOptions().houseNumCheck !== false
+    return mustLeaveOtherHousehold
       ? `已新建家庭档案。该居民仍是${householdAsMember.headResidentName || '另一'}家的成员，请先在那份家庭档案中删除该成员并上传，否则新的不能编号和上传`
       : '已新建家庭档案'
   })

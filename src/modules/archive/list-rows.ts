@@ -34,7 +34,7 @@ export const specPopClassList = createFilterOptions(
   { value: '2', text: '糖尿病' },
   { value: '3', text: '高血压或糖尿病' },
 )
-export const completenessList = createFilterOptions(
+export const completenessOptions = createFilterOptions(
   '完整度',
   { value: '1', text: '完整' },
   { value: '2', text: '缺项' },
@@ -70,7 +70,7 @@ const LIST_COLUMNS = [
 ] as const
 
 /** Servers and versions of the application store the resident's name under different keys. */
-const NAME_KEYS = [
+const RESIDENT_NAME_KEYS = [
   'residentName',
   'residentname',
   'resident_name',
@@ -80,16 +80,16 @@ const NAME_KEYS = [
   'userName',
 ]
 
-type StoredRow = RowWithForm<Pick<TableRow<'profile'>, (typeof LIST_COLUMNS)[number]>>
+type StoredArchiveRow = RowWithForm<Pick<TableRow<'profile'>, (typeof LIST_COLUMNS)[number]>>
 
-const findName = (record: StoredRecord = {}) =>
-  NAME_KEYS.map((key) => record[key]).find((name) => !isBlank(name))
+const findResidentName = (record: StoredRecord = {}) =>
+  RESIDENT_NAME_KEYS.map((key) => record[key]).find((name) => !isBlank(name))
 
-const toListedArchive = ({ form, ...row }: StoredRow) => ({
+const toListedArchive = ({ form, ...row }: StoredArchiveRow) => ({
   ...row,
   form,
   residentName: String(
-    row.residentName || findName(form) || findName(parseRecord(form.body)) || '(姓名缺失)',
+    row.residentName || findResidentName(form) || findResidentName(parseRecord(form.body)) || '(姓名缺失)',
   ),
   age: getAnalysisIdCard(row.certNumId, 'age'),
   specClassIcons: getPopulationTags(row.specPopClass),
@@ -102,7 +102,7 @@ export async function readArchives(
   filters: ArchiveFilters,
   page: Pagination,
 ): Promise<PagedRows<ListedArchive>> {
-  const { rows, ...counts } = await readListPage<StoredRow>(
+  const { rows, ...counts } = await readListPage<StoredArchiveRow>(
     {
       table: 'profile',
       conditions: combineFilters(
@@ -113,7 +113,7 @@ export async function readArchives(
         filterByCompleteness(filters.ziliaoStatus),
       ),
       columns: LIST_COLUMNS,
-      formFields: [...new Set([...archiveCompletenessKeys, ...NAME_KEYS, 'compeleteRate', 'body'])],
+      formFields: [...new Set([...archiveCompletenessKeys, ...RESIDENT_NAME_KEYS, 'compeleteRate', 'body'])],
       order: ['lastTime'],
     },
     page,

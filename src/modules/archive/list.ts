@@ -17,7 +17,7 @@ import { uploadRecords } from '@/upload/upload'
 import ArchiveStatusCell from './ArchiveStatusCell.vue'
 import {
   type ArchiveFilters,
-  completenessList,
+  completenessOptions,
   defaultArchiveFilters,
   type ListedArchive,
   readArchives,
@@ -25,25 +25,25 @@ import {
 } from './list-rows'
 
 const { page, buttons } = recordKinds.profile
-const contractPage = recordKinds.contract.page
+const contractPagePath = recordKinds.contract.page
 
 async function goPersonSign(row: ListedArchive) {
   try {
     const pageQuery = await withLoadingMask('加载中...', () => getContractPageQuery(row))
-    await $goLevel2(contractPage, row.certNumId ?? '', 'navigateTo', pageQuery)
+    await $goLevel2(contractPagePath, row.certNumId ?? '', 'navigateTo', pageQuery)
   } catch (error) {
     console.error('查询个人签约失败', error)
     $toast('跳转出错了')
   }
 }
 
-export const archiveList: ListConfig<ListedArchive, ArchiveFilters> = {
+export const archiveListConfig: ListConfig<ListedArchive, ArchiveFilters> = {
   pageCode: buttons,
   filters: defaultArchiveFilters,
   controls: [
     { control: 'choice', field: 'specPopClass', options: specPopClassList },
     { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
-    { control: 'choice', field: 'ziliaoStatus', options: completenessList },
+    { control: 'choice', field: 'ziliaoStatus', options: completenessOptions },
   ],
   load: readArchives,
   columns: [
@@ -58,7 +58,7 @@ export const archiveList: ListConfig<ListedArchive, ArchiveFilters> = {
   actions: {
     handleEdit: ({ id, certNumId }) =>
       $goLevel2(page, certNumId ?? '', 'navigateTo', { mode: 'info', type: 'edit', id }),
-    ...(findPage(contractPage) && { goPersonSign }),
+    ...(findPage(contractPagePath) && { goPersonSign }),
     handleDel: (row) =>
       confirmAndDeleteRecords({ table: 'profile', row, question: getDeletionQuestion(row, '的个人档案') }),
   },

@@ -18,9 +18,9 @@ import { archiveToFields, baseInfoData, type DictionaryDisease } from './record'
 /** Returns the name of the doctor with the number in `respDoc`. Another doctor may have created the archive. */
 function getResponsibleDoctorName({ respDoc, respDocName, createPer, createName }: StoredRecord): string {
   // Entries without a number would match an empty `respDoc`.
-  const listedName = getDoctorOptions().find(({ value }) => value && value === toText(respDoc))?.text
-  const isCreator = !respDoc || toText(respDoc) === toText(createPer)
-  return listedName || toText(respDocName || (isCreator ? createName : ''))
+  const listedDoctorName = getDoctorOptions().find(({ value }) => value && value === toText(respDoc))?.text
+  const isCreatorResponsible = !respDoc || toText(respDoc) === toText(createPer)
+  return listedDoctorName || toText(respDocName || (isCreatorResponsible ? createName : ''))
 }
 
 /** Converts a stored archive to the values of the form. */

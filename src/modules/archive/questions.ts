@@ -63,10 +63,10 @@ export const confirmIdentityCorrection = (
     cancel: '取消',
   })
 
-export const confirmSaveIncomplete = (record: StoredRecord, rate: string): Promise<boolean> =>
+export const confirmSaveIncomplete = (record: StoredRecord, completeness: string): Promise<boolean> =>
   platform.feedback.ask({
     title: '档案不完整',
-    content: `当前档案完整率 ${rate}%，以下内容未填写：\n${getMissingProfileFields(record).join('、')}\n是否仍要保存？`,
+    content: `当前档案完整率 ${completeness}%，以下内容未填写：\n${getMissingProfileFields(record).join('、')}\n是否仍要保存？`,
     confirm: '强制保存',
     cancel: '继续填写',
   })

@@ -1,5 +1,11 @@
 import { expect, it } from 'vitest'
-import { archiveToFields, formToArchive, getDiseaseKeys, getEventKeys, getRelativeKey } from './record'
+import {
+  archiveToFields,
+  formToArchive,
+  getDiseaseKeys,
+  getFamilyHistoryKey,
+  getMedicalEventKeys,
+} from './record'
 
 const diseases = [
   { code: '0202', name: '高血压' },
@@ -74,8 +80,8 @@ it('saves a deselected disease as absent, and adds what the doctor has entered',
         [otherDiseaseKeys.name]: '痛风',
         [otherDiseaseKeys.date]: '2020-01-01',
       },
-      [getEventKeys('0602', 0).name]: '骨折',
-      [getRelativeKey('08')]: '0803,0804',
+      [getMedicalEventKeys('0602', 0).name]: '骨折',
+      [getFamilyHistoryKey('08')]: '0803,0804',
     },
     diseases,
   )

@@ -85,7 +85,7 @@ export const RELATIVES = [
 ] as const
 
 /** Two keys for the same value. Stored archives have either of them, so both are written. */
-const KEY_SPELLINGS = [
+const EQUIVALENT_KEYS = [
   ['brothersOther', 'brotherOther'],
   ['childrensOther', 'childrenOther'],
 ] as const
@@ -96,11 +96,11 @@ export const getDiseaseKeys = (code: string) => ({
   date: `disease.${code}.date`,
   name: `disease.${code}.text`,
 })
-export const getEventKeys = (code: string, line: number) => ({
+export const getMedicalEventKeys = (code: string, line: number) => ({
   name: `event.${code}.${line}.name`,
   date: `event.${code}.${line}.date`,
 })
-export const getRelativeKey = (code: string) => `relative.${code}`
+export const getFamilyHistoryKey = (code: string) => `relative.${code}`
 
 const EVENT_LINE_INDEXES = [0, 1] as const
 
@@ -116,29 +116,30 @@ const isDiseaseTicked = (row: MedicalHistoryRow | undefined): boolean =>
 
 /** Adds a form field for each value in the archive's lists. */
 export function archiveToFields(record: StoredRecord, diseases: readonly DictionaryDisease[]): StoredRecord {
-  const history = toRecords<MedicalHistoryRow>(record.basicInfoHistoryList)
+  const medicalHistory = toRecords<MedicalHistoryRow>(record.basicInfoHistoryList)
   const familyDiseases = toRecords<FamilyDiseaseRow>(record.basicFamilyDiseaseList)
   const fields: StoredRecord = {}
   for (const { code, name } of diseases) {
     const keys = getDiseaseKeys(code)
-    const row = history.findLast(({ historyName }) => historyName === code)
+    const row = medicalHistory.findLast(({ historyName }) => historyName === code)
     fields[keys.tick] = isDiseaseTicked(row)
     fields[keys.date] = isDiseaseTicked(row) ? toText(row?.definiteDate) : ''
     if (name === '其他') fields[keys.name] = row?.descr === name ? '' : toText(row?.descr)
   }
   for (const { code } of MEDICAL_EVENTS) {
-    const rows = history.filter(({ historyName }) => historyName === code)
+    const rows = medicalHistory.filter(({ historyName }) => historyName === code)
     for (const line of EVENT_LINE_INDEXES) {
-      const keys = getEventKeys(code, line)
+      const keys = getMedicalEventKeys(code, line)
       fields[keys.name] = toText(rows[line]?.descr)
       fields[keys.date] = toText(rows[line]?.definiteDate)
     }
   }
   for (const { code } of RELATIVES) {
     const row = familyDiseases.find(({ familyMember }) => familyMember === code)
-    fields[getRelativeKey(code)] = toText(row?.diseaseCode)
+    fields[getFamilyHistoryKey(code)] = toText(row?.diseaseCode)
   }
-  for (const [formKey, otherKey] of KEY_SPELLINGS) fields[formKey] = record[formKey] || record[otherKey] || ''
+  for (const [formKey, otherKey] of EQUIVALENT_KEYS)
+    fields[formKey] = record[formKey] || record[otherKey] || ''
   return { ...record, ...fields }
 }
 
@@ -153,7 +154,7 @@ export function formToArchive(
   hasNoDiseases = false,
 ): StoredRecord {
   const archiveValues = Object.fromEntries(Object.entries(fields).filter(([key]) => !key.includes('.')))
-  const history = toRecords<MedicalHistoryRow>(archiveValues.basicInfoHistoryList)
+  const medicalHistory = toRecords<MedicalHistoryRow>(archiveValues.basicInfoHistoryList)
   const familyDiseases = toRecords<FamilyDiseaseRow>(archiveValues.basicFamilyDiseaseList)
   const codesInForm: readonly string[] = [...diseases, ...MEDICAL_EVENTS].map(({ code }) => code)
 
@@ -161,7 +162,7 @@ export function formToArchive(
     const keys = getDiseaseKeys(code)
     const isTicked = fields[keys.tick] === true
     // Drops the stored rows of a deselected disease, because any row with an `id` counts as an existing disease.
-    const storedRows = isTicked ? history.filter(({ historyName }) => historyName === code) : []
+    const storedRows = isTicked ? medicalHistory.filter(({ historyName }) => historyName === code) : []
     const shownRow = storedRows.at(-1)
     return [
       ...storedRows.slice(0, -1),
@@ -179,9 +180,9 @@ export function formToArchive(
     ]
   })
   const eventRows = MEDICAL_EVENTS.flatMap(({ code }) => {
-    const storedRows = history.filter(({ historyName }) => historyName === code)
+    const storedRows = medicalHistory.filter(({ historyName }) => historyName === code)
     const formRows = EVENT_LINE_INDEXES.map((line): MedicalHistoryRow => {
-      const keys = getEventKeys(code, line)
+      const keys = getMedicalEventKeys(code, line)
       const [descr, definiteDate] = [toText(fields[keys.name]), toText(fields[keys.date])]
       return {
         ...((descr || definiteDate) && storedRows[line]),
@@ -198,12 +199,12 @@ export function formToArchive(
   return {
     ...archiveValues,
     ...Object.fromEntries(
-      KEY_SPELLINGS.map(([formKey, otherKey]) => [otherKey, archiveValues[formKey] ?? '']),
+      EQUIVALENT_KEYS.map(([formKey, otherKey]) => [otherKey, archiveValues[formKey] ?? '']),
     ),
     basicInfoHistoryList: [
       ...diseaseRows,
       ...eventRows,
-      ...history.filter(({ historyName }) => !codesInForm.includes(toText(historyName))),
+      ...medicalHistory.filter(({ historyName }) => !codesInForm.includes(toText(historyName))),
     ],
     basicFamilyDiseaseList: [
       ...RELATIVES.map(({ code, name }) => ({
@@ -211,7 +212,7 @@ export function formToArchive(
         descr: '',
         ...familyDiseases.find(({ familyMember }) => familyMember === code),
         familyMember: code,
-        diseaseCode: toText(fields[getRelativeKey(code)]),
+        diseaseCode: toText(fields[getFamilyHistoryKey(code)]),
       })),
       ...familyDiseases.filter(({ familyMember }) => !RELATIVES.some(({ code }) => code === familyMember)),
     ],

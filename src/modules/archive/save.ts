@@ -17,13 +17,13 @@ import { archiveToForm } from './open'
 import { type DictionaryDisease, formToArchive } from './record'
 
 /** The server assigns these values to one archive, so a copy must not have them. */
-const SERVER_KEYS = ['id', 'versionNo', 'infoNum', 'barcodeNum', 'inputter', 'inputterId']
+const SERVER_ASSIGNED_KEYS = ['id', 'versionNo', 'infoNum', 'barcodeNum', 'inputter', 'inputterId']
 
 export const getCompleteness = (record: StoredRecord): string =>
   getCompeleteData(record, archiveCompletenessKeys)
 
 export const copyAsNewArchive = (archive: StoredRecord): StoredRecord => ({
-  ...Object.fromEntries(Object.entries(archive).filter(([key]) => !SERVER_KEYS.includes(key))),
+  ...Object.fromEntries(Object.entries(archive).filter(([key]) => !SERVER_ASSIGNED_KEYS.includes(key))),
   id: '',
   infoNum: '',
 })
@@ -63,9 +63,9 @@ export async function saveArchive(
     async updateRelatedRecords(tx, formerArchive, record) {
       const correctedCount = await correctResidentInRecords(tx, formerArchive, record)
       if (!correctedCount) return
-      const isSameNumber = isSameIdNumber(formerArchive.certNumId, record.certNumId)
-      if (!isSameNumber) await markRecordsWithChangedIdNumber(tx, record.certNumId)
-      successMessage = `保存成功，该居民的其他${correctedCount}条记录也已更正${isSameNumber ? '姓名' : '身份证号'}`
+      const hasSameIdNumber = isSameIdNumber(formerArchive.certNumId, record.certNumId)
+      if (!hasSameIdNumber) await markRecordsWithChangedIdNumber(tx, record.certNumId)
+      successMessage = `保存成功，该居民的其他${correctedCount}条记录也已更正${hasSameIdNumber ? '姓名' : '身份证号'}`
     },
   })
   return { ...savedRow, told: successMessage }
@@ -81,20 +81,20 @@ interface PostSaveStep {
  */
 export async function updateRecordsAfterSave(
   record: StoredRecord,
-  visitsToCreate: readonly FirstVisitKind[],
+  visitKindsToCreate: readonly FirstVisitKind[],
   formerArchive: StoredRecord = {},
-  visitsToCancel: readonly FirstVisitKind[] = [],
+  visitKindsToCancel: readonly FirstVisitKind[] = [],
 ): Promise<{ done: string[]; failed: string[] }> {
   const steps: PostSaveStep[] = [
     ...(record.householderRel === 'y'
       ? [{ run: () => saveHouseholdOfHead(record, formerArchive), failureMessage: '新建家庭档案 出错啦' }]
       : []),
-    ...visitsToCreate.map((visitKind) => ({
+    ...visitKindsToCreate.map((visitKind) => ({
       run: async () =>
         (await createFirstVisit(visitKind, record)) ? `已创建${DISEASES[visitKind].name}随访` : undefined,
       failureMessage: `创建${DISEASES[visitKind].name}随访出错啦`,
     })),
-    ...visitsToCancel.map((visitKind) => ({
+    ...visitKindsToCancel.map((visitKind) => ({
       run: async () =>
         (await cancelFirstVisit(visitKind, record))
           ? `已取消未填写的${DISEASES[visitKind].name}随访`

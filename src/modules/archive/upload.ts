@@ -25,7 +25,7 @@ import { mergeRequestedRecords } from '@/sync/merge/merge-rows'
 import { copyServerFields, getResidentKey } from '@/upload/kind-parts'
 import { getItemData } from '@/upload/results/results'
 import type { MatchedResult, UploadKind } from '@/upload/types'
-import { getRegionLevels } from './addresses'
+import { getPermanentRegionLevels } from './addresses'
 import { MEDICAL_EVENTS } from './record'
 
 /** Returns whether a row of the medical history has a value, or an `id` because the server already has the row. */
@@ -40,14 +40,14 @@ const isEmptyEvent = ({ id, historyName, descr, definiteDate }: StoredRecord) =>
   MEDICAL_EVENTS.some(({ code }) => code === historyName) && [id, descr, definiteDate].every(isBlank)
 
 /** Omits empty rows of the medical history, and adds the levels of the region if the server needs them. */
-function toItem(archive: StoredRecord): StoredRecord {
-  const history = archive.basicInfoHistoryList
+function toUploadItem(archive: StoredRecord): StoredRecord {
+  const medicalHistory = archive.basicInfoHistoryList
   return {
     ...archive,
-    ...(Array.isArray(history) && {
-      basicInfoHistoryList: toRecords(history).filter((row) => hasContent(row) && !isEmptyEvent(row)),
+    ...(Array.isArray(medicalHistory) && {
+      basicInfoHistoryList: toRecords(medicalHistory).filter((row) => hasContent(row) && !isEmptyEvent(row)),
     }),
-    ...(isSettingOn(useAppStore().setOptions.usePlatformRegion) && getRegionLevels(archive)),
+    ...(isSettingOn(useAppStore().setOptions.usePlatformRegion) && getPermanentRegionLevels(archive)),
   }
 }
 
@@ -69,7 +69,7 @@ async function saveReturnedHousehold(headIdNumber: unknown, household: StoredRec
  * Adds a new archive number to the resident's entries in unsent households. Contracts identify members by this number,
  * and without it by their name.
  */
-async function addArchiveNumber(tx: Tx, certNumId: unknown, infoNum: unknown) {
+async function addArchiveNumberToHouseholds(tx: Tx, certNumId: unknown, infoNum: unknown) {
   const rows = await tx.sqlModel<{ id: number; data: string }>(
     `SELECT id, data FROM familyFile WHERE ${HOUSEHOLD_MEMBER_CONDITION} AND ${buildUnsentCondition(businessTables.familyFile)} AND ${notDeletedCondition()}`,
     [certNumId],
@@ -85,23 +85,23 @@ async function addArchiveNumber(tx: Tx, certNumId: unknown, infoNum: unknown) {
     const household = parseHousehold(data)
     if (!household) continue
     const { familyMemberList, contractFormList } = household
-    const numberedHousehold = {
+    const updatedHousehold = {
       ...household,
       familyMemberList: addNumberToSingleMatch(familyMemberList, (member) =>
         isSameIdNumber(member.certNumId, certNumId),
       ),
       contractFormList: contractFormList.map((contract) => {
         const membersByLine = mapContractLinesToMembers(contract.contractItemList, familyMemberList)
-        const isResidentsLine = (line: ContractLine) =>
+        const isResidentsContractLine = (line: ContractLine) =>
           isSameIdNumber(membersByLine.get(line)?.certNumId, certNumId)
         return {
           ...contract,
-          contractItemList: addNumberToSingleMatch(contract.contractItemList, isResidentsLine),
+          contractItemList: addNumberToSingleMatch(contract.contractItemList, isResidentsContractLine),
         }
       }),
     }
-    if (!isSameValue(numberedHousehold, household))
-      await tx.editRow('familyFile', id, { data: JSON.stringify(numberedHousehold) })
+    if (!isSameValue(updatedHousehold, household))
+      await tx.editRow('familyFile', id, { data: JSON.stringify(updatedHousehold) })
   }
 }
 
@@ -134,7 +134,8 @@ async function saveReturnedHouseholds(results: readonly MatchedResult[]): Promis
       const [currentArchive = { certNumId }] = await sqlModel('SELECT certNumId FROM profile WHERE id = ?', [
         sent.id,
       ])
-      if (infoNum) await runInTransaction((tx) => addArchiveNumber(tx, currentArchive.certNumId, infoNum))
+      if (infoNum)
+        await runInTransaction((tx) => addArchiveNumberToHouseholds(tx, currentArchive.certNumId, infoNum))
       const headIdNumber = isHeadOfHousehold(household, certNumId, infoNum)
         ? currentArchive.certNumId
         : household.headCertNum
@@ -149,7 +150,7 @@ async function saveReturnedHouseholds(results: readonly MatchedResult[]): Promis
 export const archiveUpload: UploadKind = {
   send: uploadProfile,
   list: 'basicInfoList',
-  toItem,
+  toItem: toUploadItem,
   onePerResident: true,
   keyOf: getResidentKey,
   takeOver: copyServerFields('id', 'versionNo', 'infoNum'),

@@ -7,7 +7,7 @@ import type { Form, FormDefinition, FormRecord } from '@/forms/types'
 import type { ArchiveRow } from '@/records/archive'
 
 /** A phone number filled in from the archive. The hint tells whether it is the resident's own or a contact's. */
-interface CarriedPhone {
+interface PhoneFromArchive {
   phone: string
   hint: string
 }
@@ -17,13 +17,13 @@ interface CarriedPhone {
  * the archive lacks are empty, to replace those of another resident.
  */
 export function getValuesFromArchive({ archive = {}, specPopClass }: Partial<ArchiveRow> = {}): FormRecord {
-  const ownPhone = toText(archive.phoneNum || archive.personTel || archive.phone)
-  const phone = removeDigitGrouping(ownPhone || toText(archive.contactTel || archive.contactPhone))
+  const residentPhone = toText(archive.phoneNum || archive.personTel || archive.phone)
+  const phone = removeDigitGrouping(residentPhone || toText(archive.contactTel || archive.contactPhone))
   const contactName = toText(archive.contactName || archive.contact)
-  const hint = ownPhone ? '本人电话自动带入' : `联系人${contactName && `[${contactName}]`}电话自动带入`
+  const hint = residentPhone ? '本人电话自动带入' : `联系人${contactName && `[${contactName}]`}电话自动带入`
   return {
     phone,
-    carriedPhone: { phone, hint } satisfies CarriedPhone,
+    carriedPhone: { phone, hint } satisfies PhoneFromArchive,
     address: toText(archive.currentAdd || archive.address),
     populationClass: toText(specPopClass),
   }

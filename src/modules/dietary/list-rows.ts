@@ -33,7 +33,7 @@ export interface DietaryListRow extends ListRow, Pick<DietaryRow, (typeof LIST_C
   visitDay: string
 }
 
-export async function readFollowUps(
+export async function readDietaryFollowUps(
   searchText: string,
   pagination: Pagination,
 ): Promise<PagedRows<DietaryListRow>> {

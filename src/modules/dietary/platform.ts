@@ -102,7 +102,7 @@ export interface OrderInfo {
   total_price?: number | string
 }
 
-const createTypeHeader = (platformType: PlatformType) => ({ 'Platform-type': platformType })
+const createPlatformTypeHeader = (platformType: PlatformType) => ({ 'Platform-type': platformType })
 const SOURCE_PLATFORM = 'sfapp'
 const DOCTOR_LIST_TIMEOUT_MS = 20_000
 
@@ -115,7 +115,11 @@ export const getTcmProductList = (
   kvoRequest({ url: '/outapi/product/list', data: query })
 
 export const getVillageDoctorList = (): Promise<DietaryPlatformReply<{ list?: PlatformDoctor[] }>> =>
-  kvoRequest({ url: '/outapi/user/list', header: createTypeHeader('1'), timeout: DOCTOR_LIST_TIMEOUT_MS })
+  kvoRequest({
+    url: '/outapi/user/list',
+    header: createPlatformTypeHeader('1'),
+    timeout: DOCTOR_LIST_TIMEOUT_MS,
+  })
 
 export async function getVillageOrderDetails(
   orderId: string,
@@ -123,7 +127,7 @@ export async function getVillageOrderDetails(
 ): Promise<DietaryPlatformReply<PlatformOrder>> {
   if (!orderId) throw new Error('订单号不能为空')
   const url = `/outapi/order/${encodeURIComponent(orderId)}`
-  const reply = await kvoRequest<PlatformOrder>({ url, header: createTypeHeader(type) })
+  const reply = await kvoRequest<PlatformOrder>({ url, header: createPlatformTypeHeader(type) })
   if (reply.status === 200 && toText(reply.data?.order_id) !== orderId)
     throw new Error('平台返回的不是这个订单')
   return reply
@@ -137,7 +141,7 @@ export const batchCreateOrderByDoctor = (
     url: '/outapi/order/batch_create_order_by_doctor',
     method: 'PUT',
     data: { batches, ...(isFromForm && { source_platform: SOURCE_PLATFORM }) },
-    header: createTypeHeader('1'),
+    header: createPlatformTypeHeader('1'),
   })
 
 /** `createBatches` receives the token of the request, because the villagers' data is encrypted with it. */
@@ -148,5 +152,5 @@ export const batchCreateOrderByVillager = (
     url: '/outapi/order/batch_create_order_by_villager',
     method: 'PUT',
     data: (token) => ({ batches: createBatches(token), source_platform: SOURCE_PLATFORM }),
-    header: createTypeHeader('2'),
+    header: createPlatformTypeHeader('2'),
   })

@@ -55,5 +55,5 @@ export async function fetchCheckups({ from, to, ip }: CheckupQuery): Promise<Fet
   return fetchedCheckups
 }
 
-export const suffersFrom = ({ basicInfoVO }: PulledCheckup, code: string): boolean =>
+export const hasResidentDisease = ({ basicInfoVO }: PulledCheckup, code: string): boolean =>
   hasDisease(toRecords<MedicalHistoryEntry>(basicInfoVO.basicInfoHistoryList), code)

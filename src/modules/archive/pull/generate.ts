@@ -34,7 +34,7 @@ import { omitHistory } from '@/visits/page/new-visit'
 import { readArchiveValues } from '@/visits/page/save-visit'
 import { mergeValuesIntoVisit } from '@/visits/page/second-visit'
 import { toVisitColumns } from '@/visits/stored-visits'
-import { type PulledCheckup, suffersFrom } from './checkups'
+import { hasResidentDisease, type PulledCheckup } from './checkups'
 import { type GeneratedVisitKind, generatedVisitKinds } from './generated-visit-kinds'
 
 const MONTHS_TO_NEXT_VISIT = 3
@@ -125,7 +125,7 @@ function getValuesForGaps(
 ): StoredRecord {
   const { measurements } = kind
   const checkupValues = getCheckupValues(kind, checkup)
-  const canOverwrite = (key: string) =>
+  const canOverwriteValue = (key: string) =>
     isEmptyFor.required(zeroToEmpty(storedRecord[key])) || isSameValue(storedRecord[key], checkupValues[key])
   const canOverwriteGroup = (key: string) => {
     const checkupKeysInGroup =
@@ -133,7 +133,7 @@ function getValuesForGaps(
     const visitKeysInGroup = Object.keys(measurements).filter((visitKey) =>
       checkupKeysInGroup.includes(measurements[visitKey] ?? ''),
     )
-    return [key, ...visitKeysInGroup].every(canOverwrite)
+    return [key, ...visitKeysInGroup].every(canOverwriteValue)
   }
   return Object.fromEntries(Object.entries(checkupValues).filter(([key]) => canOverwriteGroup(key)))
 }
@@ -145,7 +145,7 @@ interface StoredVisit extends TableRow<'followUp'> {
   id: number
 }
 
-interface VisitSource {
+interface VisitSourceData {
   checkup: PulledCheckup
   followupDate: string
   /** The resident's visits of this kind, latest first. */
@@ -153,7 +153,10 @@ interface VisitSource {
 }
 
 /** Creates a visit from the check-up and the resident's last visit before it. */
-function createVisit(kind: GeneratedVisitKind, { checkup, followupDate, visits }: VisitSource): StoredRecord {
+function createVisit(
+  kind: GeneratedVisitKind,
+  { checkup, followupDate, visits }: VisitSourceData,
+): StoredRecord {
   const { signBookData, userInfo } = useAppStore()
   const { residentName } = checkup.basicInfoVO
   const { name = '', doctorNo = '' } = userInfo.doctorInfo ?? {}
@@ -161,9 +164,9 @@ function createVisit(kind: GeneratedVisitKind, { checkup, followupDate, visits }
   // Prefers a visit at which the resident was met, because missed visits have no findings.
   const lastVisit =
     earlierVisits.find(({ data }) => wasResidentMet(parseRecord(data) ?? {})) ?? earlierVisits[0]
-  const lastRecord = parseRecord(lastVisit?.data)
-  const initialRecord = lastRecord
-    ? omitHistory({ record: lastRecord, day: storedTimeToDay(lastVisit?.followupDate) }, followupDate)
+  const lastVisitRecord = parseRecord(lastVisit?.data)
+  const initialRecord = lastVisitRecord
+    ? omitHistory({ record: lastVisitRecord, day: storedTimeToDay(lastVisit?.followupDate) }, followupDate)
     : {
         ...kind.blank,
         certNumId: checkup.certNumId,
@@ -183,7 +186,7 @@ function createVisit(kind: GeneratedVisitKind, { checkup, followupDate, visits }
   }
 }
 
-async function generateVisit(tx: Tx, kind: GeneratedVisitKind, source: VisitSource): Promise<void> {
+async function generateVisit(tx: Tx, kind: GeneratedVisitKind, source: VisitSourceData): Promise<void> {
   const { checkup, followupDate, visits } = source
   const sameDayVisit = visits.find((visit) => storedTimeToDay(visit.followupDate) === followupDate)
   const storedRecord = sameDayVisit && parseRecord(sameDayVisit.data)
@@ -210,8 +213,8 @@ async function generateVisit(tx: Tx, kind: GeneratedVisitKind, source: VisitSour
     record.followupClass = kind.classOf(record, useAppStore().setOptions) ?? record.followupClass
   record.followupDate = followupDate
   // Keeps the agreed date of the next visit, but not one that was agreed after a missed visit.
-  const agreedDate = missedVisitKeys.length ? '' : toText(storedRecord?.nextFlupDate)
-  record.nextFlupDate = agreedDate || addMonths(followupDate, MONTHS_TO_NEXT_VISIT)
+  const agreedNextVisitDate = missedVisitKeys.length ? '' : toText(storedRecord?.nextFlupDate)
+  record.nextFlupDate = agreedNextVisitDate || addMonths(followupDate, MONTHS_TO_NEXT_VISIT)
   record.divisionId ||= checkup.basicInfoVO.divisionId ?? ''
   Object.assign(record, await readArchiveValues(record, !sameDayVisit))
   record.compeleteRate = getCompeleteData(record, kind.completeness)
@@ -308,7 +311,7 @@ export async function generateFromCheckups(
     '保存新建的个档失败了',
   )
   for (const kind of generatedVisitKinds) {
-    const checkupsWithDisease = checkups.filter((checkup) => suffersFrom(checkup, kind.disease))
+    const checkupsWithDisease = checkups.filter((checkup) => hasResidentDisease(checkup, kind.disease))
     if (!checkupsWithDisease.length) continue
     await runStep(
       () => generateVisits(kind, checkupsWithDisease, day),

@@ -35,7 +35,7 @@ const omitKeys = (blank: StoredRecord, ...keys: string[]): StoredRecord =>
   Object.fromEntries(Object.entries(blank).filter(([key]) => !keys.includes(key)))
 
 /** Empty fields that the blank visits of the forms lack. */
-const additionalFields = createEmptyTexts(
+const additionalBlankFields = createEmptyTexts(
   'id',
   'removeMedicineRecordIds',
   'photo',
@@ -69,7 +69,7 @@ export const generatedVisitKinds: readonly GeneratedVisitKind[] = [
         'motionFrequency',
         'targetTrainTimesWeek',
       ),
-      ...additionalFields,
+      ...additionalBlankFields,
     },
     completeness: hypertensionCompletenessKeys,
     measurements: {
@@ -126,7 +126,7 @@ export const generatedVisitKinds: readonly GeneratedVisitKind[] = [
         'currentStapleFood',
         'targtStapleFood',
       ),
-      ...additionalFields,
+      ...additionalBlankFields,
       ...createEmptyTexts(
         'ydstype',
         'ydsfre',

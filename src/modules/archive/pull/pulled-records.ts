@@ -17,16 +17,16 @@ import { createFollowUpConverter, toProfileRow } from '@/sync/download/to-rows'
 import { mergeRequestedRecords } from '@/sync/merge/merge-rows'
 import type { ServerRow, SyncedTable } from '@/sync/merge/types'
 
-const RECORD_TYPES = {
+const PULLED_RECORD_TYPES = {
   1: { name: '档案', form: 'basicInfoVO', kind: 'profile' },
   2: { name: '高血压', form: 'hyptensFollowUpVO', kind: 'hypertension' },
   3: { name: '糖尿病', form: 'diabatesFollowUpVO', kind: 'diabetes' },
 } as const
 
-type RecordType = keyof typeof RECORD_TYPES
+type PulledRecordType = keyof typeof PULLED_RECORD_TYPES
 
 export interface PulledRecord {
-  type: RecordType
+  type: PulledRecordType
   name: string
   form: StoredRecord
   /** Whether the server has this record. */
@@ -38,13 +38,13 @@ export interface PulledRecord {
 export function parsePulledRecords(reply: unknown): PulledRecord[] {
   const records = toRecords(reply).flatMap(({ code, msg, body }): PulledRecord[] => {
     const type = isRecord(body) ? Number(body.type) : 0
-    if (!isRecord(body) || !(type in RECORD_TYPES)) return []
-    const { name, form, kind } = RECORD_TYPES[type as RecordType]
+    if (!isRecord(body) || !(type in PULLED_RECORD_TYPES)) return []
+    const { name, form, kind } = PULLED_RECORD_TYPES[type as PulledRecordType]
     const record = parseRecord(body[form])
     const isThere = String(code) === '200' && record !== undefined
     return [
       {
-        type: type as RecordType,
+        type: type as PulledRecordType,
         name,
         form: withLocalKeys(kind, record ?? {}),
         isThere,
@@ -56,7 +56,7 @@ export function parsePulledRecords(reply: unknown): PulledRecord[] {
   return [...recordsByType.values()].sort((one, other) => one.type - other.type)
 }
 
-interface SaveOptions {
+interface ConfirmAndSaveOptions {
   entry: SyncedTable
   record: ServerRow
   /** SQL condition for rows that may already contain this record. */
@@ -76,7 +76,7 @@ async function confirmAndSave({
   question,
   done,
   failed,
-}: SaveOptions): Promise<boolean> {
+}: ConfirmAndSaveOptions): Promise<boolean> {
   let rows: { id: number; itemId: unknown }[]
   try {
     rows = await findModel(entry.table, `(${where}) AND ${notDeletedCondition()} ORDER BY id DESC`, values)
@@ -149,6 +149,6 @@ async function savePulledVisit(
 
 /** Saves the record on this device. Returns false if the doctor declines, or if an error was shown. */
 export function savePulledRecord({ type, name, form }: PulledRecord): Promise<boolean> {
-  const { kind } = RECORD_TYPES[type]
+  const { kind } = PULLED_RECORD_TYPES[type]
   return kind === 'profile' ? savePulledArchive(form) : savePulledVisit(name, kind, form)
 }

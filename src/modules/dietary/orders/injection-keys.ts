@@ -4,4 +4,4 @@ import type { DietaryListRow } from '../list-rows'
 
 export const openOrderKey: InjectionKey<(orderId: string, row: DietaryListRow) => void> = Symbol('open order')
 /** Returns the name for a village doctor's ID on the platform. */
-export const doctorNameKey: InjectionKey<(doctorId: string) => string> = Symbol('doctor name')
+export const getDoctorNameKey: InjectionKey<(doctorId: string) => string> = Symbol('doctor name')

@@ -60,7 +60,7 @@ export const describePlacedOrder = (successMessage: string, { unorderable = [] }
     ? `${successMessage}\n平台不单独出售“${unorderable.join('、')}”，没有下单`
     : successMessage
 
-const NOTHING_ORDERED: OrderOutcome = { placed: 0, uncertain: 0, declined: 0 }
+const NOTHING_ORDERED_OUTCOME: OrderOutcome = { placed: 0, uncertain: 0, declined: 0 }
 const NO_PRODUCTS_MESSAGE = '所选记录无有效商品'
 
 /**
@@ -107,7 +107,7 @@ const getOrderEntries = (result: OrderResult | undefined): [doctorId: string, or
     .filter(([, orderId]) => orderId)
 
 /** An empty object means that no order was created. Some platforms send an empty list instead. */
-const isDeclined = (result: OrderResult | undefined): boolean =>
+const isOrderDeclined = (result: OrderResult | undefined): boolean =>
   ['{}', '[]'].includes(JSON.stringify(result?.order_ids))
 
 const getOrderIds = (results: readonly OrderResult[]): string[] =>
@@ -169,10 +169,10 @@ const askToWriteDownOrders = ({ title, owner, orderIds }: UnsavedOrders) =>
 async function sendOrders(request: OrderRequest, unsavedOrders: UnsavedOrders[]): Promise<OrderOutcome> {
   // Checks the connection first: an order that never left the device must not count as unanswered.
   const connectionError = await getVillageDoctorList().then(() => '', translateError)
-  if (connectionError) return { ...NOTHING_ORDERED, refusal: connectionError }
+  if (connectionError) return { ...NOTHING_ORDERED_OUTCOME, refusal: connectionError }
   const attemptTime = Date.now()
   const rows = await saveOrderAttempts(request, attemptTime)
-  if (!rows.length) return { ...NOTHING_ORDERED, refusal: NO_PRODUCTS_MESSAGE }
+  if (!rows.length) return { ...NOTHING_ORDERED_OUTCOME, refusal: NO_PRODUCTS_MESSAGE }
   const { type, doctors } = request
   try {
     const reply = await (type === 'villager'
@@ -183,20 +183,20 @@ async function sendOrders(request: OrderRequest, unsavedOrders: UnsavedOrders[])
         ))
     if (reply.status !== 200) {
       await restoreFormerAttempts(rows, attemptTime)
-      return { ...NOTHING_ORDERED, refusal: reply.msg || '下单失败' }
+      return { ...NOTHING_ORDERED_OUTCOME, refusal: reply.msg || '下单失败' }
     }
     const results = Array.isArray(reply.data) ? reply.data : []
     // Results are matched to the rows by their position. If one is missing, none can be matched.
     if (results.length !== rows.length) {
       const orderIds = getOrderIds(results)
       if (orderIds.length) unsavedOrders.push({ title: '平台的回答不完整', owner: '这次下单', orderIds })
-      return { ...NOTHING_ORDERED, uncertain: rows.length }
+      return { ...NOTHING_ORDERED_OUTCOME, uncertain: rows.length }
     }
     let placedCount = 0
     let declinedCount = 0
     for (const [position, row] of rows.entries()) {
       const result = results[position]
-      if (isDeclined(result)) {
+      if (isOrderDeclined(result)) {
         declinedCount++
         await restoreFormerAttempts([row], attemptTime).catch((error) =>
           console.error('下单标记未能清除', errorText(error)),
@@ -205,9 +205,10 @@ async function sendOrders(request: OrderRequest, unsavedOrders: UnsavedOrders[])
       }
       if (!result || !getOrderEntries(result).length) continue
       placedCount++
-      const saveResult = () => runInTransaction((tx) => saveOrders(tx, row.id, result, request, attemptTime))
-      await saveResult()
-        .catch(saveResult)
+      const saveOrderResult = () =>
+        runInTransaction((tx) => saveOrders(tx, row.id, result, request, attemptTime))
+      await saveOrderResult()
+        .catch(saveOrderResult)
         .catch((error) => {
           console.error('订单写入失败', errorText(error))
           const orderIds = getOrderIds([result])
@@ -226,9 +227,9 @@ async function sendOrders(request: OrderRequest, unsavedOrders: UnsavedOrders[])
     }
   } catch (error) {
     console.error('下单失败', errorText(error))
-    if (error instanceof UnansweredError) return { ...NOTHING_ORDERED, uncertain: rows.length }
+    if (error instanceof UnansweredError) return { ...NOTHING_ORDERED_OUTCOME, uncertain: rows.length }
     await restoreFormerAttempts(rows, attemptTime)
-    return { ...NOTHING_ORDERED, refusal: translateError(error) }
+    return { ...NOTHING_ORDERED_OUTCOME, refusal: translateError(error) }
   }
 }
 

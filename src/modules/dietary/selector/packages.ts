@@ -5,10 +5,10 @@ import { type PackagePart, type Product, parseProductDescription } from './catal
 
 export const isPackage = ({ content }: Pick<Product, 'content'>): boolean => content.includes('+')
 
-const CUSTOM_ID_PREFIX = 'custom_'
-export const isCustomPackage = (id: unknown): boolean => toText(id).startsWith(CUSTOM_ID_PREFIX)
+const CUSTOM_PACKAGE_ID_PREFIX = 'custom_'
+export const isCustomPackage = (id: unknown): boolean => toText(id).startsWith(CUSTOM_PACKAGE_ID_PREFIX)
 
-export const toPart = (product: Product): PackagePart => {
+export const toPackagePart = (product: Product): PackagePart => {
   const { id, content, unique_code, diseaseType, diseaseName } = product
   const { memo } = parseProductDescription(product)
   return { name: content, id, unique_code, diseaseType, diseaseName, memo, count: 1 }
@@ -39,7 +39,7 @@ export function getPackageParts(
       : (/^(.+?)x(\d+)$/.exec(partText) ?? [])
     const product = productsByName.get(partName)
     const count = (partsByName.get(partName)?.count ?? 0) + Number(countText)
-    partsByName.set(partName, { ...(product ? toPart(product) : { name: partName }), count })
+    partsByName.set(partName, { ...(product ? toPackagePart(product) : { name: partName }), count })
   }
   return [...partsByName.values()]
 }
@@ -66,7 +66,7 @@ export function createPackage(editedParts: readonly PackagePart[], original: Par
     image: '',
     description: '',
     ...original,
-    id: `${CUSTOM_ID_PREFIX}${generateLocalRowId()}`,
+    id: `${CUSTOM_PACKAGE_ID_PREFIX}${generateLocalRowId()}`,
     content,
     words: `${original.words ?? original.cate_name ?? ''} ${content}`.toLowerCase(),
     composition: parts,

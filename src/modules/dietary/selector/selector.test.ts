@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { filterProducts, type Product, parseProductDescription } from './catalogue'
-import { changePartCount, createPackage, getPackageParts, isPackage, toPart } from './packages'
+import { changePartCount, createPackage, getPackageParts, isPackage, toPackagePart } from './packages'
 import { addProduct, decrementProduct, toStoredProducts } from './selection'
 
 const createProduct = (id: number, content: string, description = ''): Product => ({
@@ -42,7 +42,7 @@ it('merges the parts of an edited package with the same products selected alone'
 })
 
 it('treats two of one product as a package', () =>
-  expect(isPackage(createPackage([{ ...toPart(tea!), count: 2 }], {}))).toBe(true))
+  expect(isPackage(createPackage([{ ...toPackagePart(tea!), count: 2 }], {}))).toBe(true))
 
 it('keeps parts without an ID apart by their names', () => {
   const parts = [
