@@ -22,11 +22,11 @@ const updateEndDate = createEndDateHandler((form) => {
  * the contract, and can select a removed one again.
  */
 function getServiceOptions({ record, state }: Form): OptionItem[] {
-  const names = getServiceNames()
+  const serviceNames = getServiceNames()
   const offeredNumbers = getOfferedServiceItems(record.residentType).map(({ serNo }) => serNo)
   const serviceNumbers = [offeredNumbers, state.servicesBefore, record.serverPackage].join()
   return splitFamilySigningServiceNumbers(serviceNumbers).flatMap((value) => {
-    const text = names.get(value)
+    const text = serviceNames.get(value)
     return text === undefined ? [] : { value, text }
   })
 }
@@ -36,11 +36,11 @@ const collectFormerServices: FieldHandler = ({ state }, _now, formerValues) => {
 }
 
 /** Selects all services that a new contract can offer the resident. The doctor can deselect them. */
-export function chooseOfferedItems(form: Form): void {
+export function selectOfferedServices(form: Form): void {
   if (form.state.editing) return
-  const selectedNumbers = splitFamilySigningServiceNumbers(form.record.serverPackage)
+  const selectedServiceNumbers = splitFamilySigningServiceNumbers(form.record.serverPackage)
   const offeredNumbers = getOfferedServiceItems(form.record.residentType).map(({ serNo }) => serNo)
-  form.fill({ serverPackage: [...new Set([...selectedNumbers, ...offeredNumbers])].join(',') })
+  form.fill({ serverPackage: [...new Set([...selectedServiceNumbers, ...offeredNumbers])].join(',') })
 }
 
 export const createContractForm = (handlers: {

@@ -6,14 +6,14 @@ import { platform } from '@/platform'
 import { parseRecord, type StoredRecord } from '@/records/stored-record'
 import type { ChoiceStorageKey } from '@/store/remembered-choices'
 
-const LAST_TEAM_KEY = 'lastSelectedSigningTeam' satisfies ChoiceStorageKey
-export const LAST_DOCTOR_KEY = 'lastSelectedSigningDoctor'
+const LAST_TEAM_STORAGE_KEY = 'lastSelectedSigningTeam' satisfies ChoiceStorageKey
+export const LAST_DOCTOR_STORAGE_KEY = 'lastSelectedSigningDoctor'
 
-const readLastTeam = (): StoredRecord => parseRecord(platform.storage.get(LAST_TEAM_KEY)) ?? {}
+const readLastTeam = (): StoredRecord => parseRecord(platform.storage.get(LAST_TEAM_STORAGE_KEY)) ?? {}
 
 /** Returns an empty record if no doctor is stored, or if the doctor has left. */
 export function readLastDoctor(): StoredRecord {
-  const doctor = parseRecord(platform.storage.get(LAST_DOCTOR_KEY))
+  const doctor = parseRecord(platform.storage.get(LAST_DOCTOR_STORAGE_KEY))
   return doctor && !isDoctorGone(doctor.key) ? doctor : {}
 }
 
@@ -33,7 +33,7 @@ export function selectSigningTeam(form: Form, teamNo: unknown, shouldStore: bool
     teamData: team,
     timestamp: Date.now(),
   }
-  platform.storage.set(LAST_TEAM_KEY, JSON.stringify(storedTeam))
+  platform.storage.set(LAST_TEAM_STORAGE_KEY, JSON.stringify(storedTeam))
 }
 
 export function setDefaultSigningTeam(form: Form): void {

@@ -24,7 +24,7 @@ import ContractCell from './ContractCell.vue'
 
 const { page, table, name } = recordKinds.contract
 
-const COLUMNS = [
+const LIST_COLUMNS = [
   'id',
   'residentName',
   'certNumId',
@@ -35,12 +35,17 @@ const COLUMNS = [
   'lastTime',
 ] as const
 
-type ContractRow = RowWithForm<Pick<TableRow<'personSign'>, (typeof COLUMNS)[number]>> & {
+type ContractRow = RowWithForm<Pick<TableRow<'personSign'>, (typeof LIST_COLUMNS)[number]>> & {
   age: number | ''
 }
 
-const NO_DAYS: readonly string[] = []
-const defaultFilters = { searchText: '', divisionId: '', uploadStatus: NO_FILTER, signaTime: NO_DAYS }
+const NO_SELECTED_DAYS: readonly string[] = []
+const defaultFilters = {
+  searchText: '',
+  divisionId: '',
+  uploadStatus: NO_FILTER,
+  signaTime: NO_SELECTED_DAYS,
+}
 
 /** Contracts that the server has numbered can only be changed on the server. */
 const isUploaded = ({ uploadStatus, form }: ContractRow) => uploadStatus === '已上传' && Boolean(form.no)
@@ -48,7 +53,7 @@ const isUploaded = ({ uploadStatus, form }: ContractRow) => uploadStatus === '�
 const openContractPage = (type: 'edit' | 'create', { id, certNumId }: ContractRow) =>
   $goLevel2(page, certNumId ?? '', 'navigateTo', { type, id })
 
-const contractList: ListConfig<ContractRow, typeof defaultFilters> = {
+const contractListConfig: ListConfig<ContractRow, typeof defaultFilters> = {
   filters: defaultFilters,
   controls: [
     { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
@@ -64,7 +69,7 @@ const contractList: ListConfig<ContractRow, typeof defaultFilters> = {
           filterByUploadStatus(table, uploadStatus),
           filterByDays('signaTime', signaTime),
         ),
-        columns: COLUMNS,
+        columns: LIST_COLUMNS,
         formFields: ['no'],
         order: ['lastTime'],
       },
@@ -97,4 +102,4 @@ const contractList: ListConfig<ContractRow, typeof defaultFilters> = {
   emptyHint: '请先同步数据（在登录页），或新建一份签约',
 }
 
-export default createListPage(contractList)
+export default createListPage(contractListConfig)

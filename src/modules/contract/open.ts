@@ -35,7 +35,7 @@ interface ContractRow {
   data: string | null
 }
 
-const getNewDates = ({ validTerm }: StoredRecord): StoredRecord => ({
+const getNewContractDates = ({ validTerm }: StoredRecord): StoredRecord => ({
   signaTime: today(),
   validTermYear: validTerm ? addYears(today(), validTerm) : '',
 })
@@ -70,7 +70,7 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
     const blankContract = query.residentName
       ? { ...personSignData, ...getContractResidentFields(query) }
       : personSignData
-    return { record: toFormRecord({ ...blankContract, ...getNewDates(personSignData) }) }
+    return { record: toFormRecord({ ...blankContract, ...getNewContractDates(personSignData) }) }
   }
   // A deleted contract can still be copied.
   const condition = query.type === 'edit' ? notDeletedCondition() : 'true'
@@ -87,20 +87,20 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
 
   if (!record) {
     return {
-      record: toFormRecord({ ...personSignData, ...getNewDates(personSignData) }),
+      record: toFormRecord({ ...personSignData, ...getNewContractDates(personSignData) }),
       notice: row && '带出历史签约失败：记录数据已损坏',
     }
   }
-  const { specPopClass, notice, ...archiveRow } = await readArchive(record.certNumId)
+  const { specPopClass, notice, ...archiveRow } = await readArchiveWithNotice(record.certNumId)
   const residentType = specPopClass || record.residentType
   // Only selects services for the resident's current classes. Others from the last contract, such as those for a
   // pregnancy, can be selected again.
-  const offeredNumbers = getOfferedServiceItems(residentType).map(({ serNo }) => serNo)
-  const serverPackage = offeredNumbers.length ? offeredNumbers : record.serverPackage
+  const offeredServiceNumbers = getOfferedServiceItems(residentType).map(({ serNo }) => serNo)
+  const serverPackage = offeredServiceNumbers.length ? offeredServiceNumbers : record.serverPackage
   return {
     record: toFormRecord({
       ...copyLastContract(record),
-      ...getNewDates(record),
+      ...getNewContractDates(record),
       ...getNewerPhones(record, archiveRow, await findOtherContracts(record.certNumId, row?.id)),
       residentType,
       serverPackage,
@@ -134,12 +134,12 @@ function getNewerPhones(
     !isNewerPhoneNumber(archive.phoneNum, lastTime, lastContract, otherContracts)
   )
     return {}
-  const keys = ['phone', 'mobilePhone'].filter((key) => lastContract[key] === formerPhone)
-  return Object.fromEntries(keys.map((key) => [key, archive.phoneNum]))
+  const phoneKeys = ['phone', 'mobilePhone'].filter((key) => lastContract[key] === formerPhone)
+  return Object.fromEntries(phoneKeys.map((key) => [key, archive.phoneNum]))
 }
 
 /** Adds a notice if the archive has no population classes. Then those of the earlier contract stay. */
-async function readArchive(certNumId: unknown): Promise<Partial<ArchiveRow> & { notice?: string }> {
+async function readArchiveWithNotice(certNumId: unknown): Promise<Partial<ArchiveRow> & { notice?: string }> {
   try {
     const archive = await findArchive(certNumId)
     return archive?.specPopClass ? archive : { ...archive, notice: '未找到个人档案' }

@@ -13,10 +13,10 @@ import { toCodes } from '@/forms/conditions'
 import type { Form, FormRecord } from '@/forms/types'
 import { createEmptyTexts } from '@/records/blank'
 import type { Resident } from '@/widgets/residents'
-import { chooseOfferedItems } from './form'
+import { selectOfferedServices } from './form'
 import { getContractResidentFields } from './open'
 
-const BLANK_DETAILS = {
+const BLANK_RESIDENT_DETAILS = {
   ...createEmptyTexts(
     'birthday',
     'sex',
@@ -33,7 +33,7 @@ const BLANK_DETAILS = {
 const NO_RESIDENT = { residentName: '', certNumId: '', residentType: '' }
 
 /** Values of `form.state` that belong to the resident as well. */
-const BLANK_STATE = { servicesBefore: '', classesOfServices: '', fromHistory: false }
+const BLANK_RESIDENT_STATE = { servicesBefore: '', classesOfServices: '', fromHistory: false }
 
 const pickKeysOf = (source: FormRecord, template: object): FormRecord =>
   Object.fromEntries(Object.keys(template).map((key) => [key, source[key]]))
@@ -63,14 +63,14 @@ export function useContractResident(getForm: () => Form) {
   function clearResident(moreBlankValues = {}): void {
     if (currentResident.certNumId) {
       const { record, state } = getForm()
-      const details = pickKeysOf(record, { ...BLANK_DETAILS, partybName: '' })
+      const details = pickKeysOf(record, { ...BLANK_RESIDENT_DETAILS, partybName: '' })
       formerEntries.set(normalizeIdNumber(currentResident.certNumId), {
         resident: currentResident,
         record: details,
-        state: pickKeysOf(state, BLANK_STATE),
+        state: pickKeysOf(state, BLANK_RESIDENT_STATE),
       })
-      getForm().fill({ ...BLANK_DETAILS, ...moreBlankValues })
-      Object.assign(state, BLANK_STATE)
+      getForm().fill({ ...BLANK_RESIDENT_DETAILS, ...moreBlankValues })
+      Object.assign(state, BLANK_RESIDENT_STATE)
     }
     currentResident = NO_RESIDENT
   }
@@ -131,15 +131,15 @@ export function useContractResident(getForm: () => Form) {
       if (!isOtherResident && residentType === currentResident.residentType) return
       getForm().fill({ residentType })
       if (isOtherResident && restoreResident(resident.certNumId)) return
-      chooseOfferedItems(getForm())
+      selectOfferedServices(getForm())
       setCurrentResident()
     },
 
     onNameTyped(name: string): void {
       if (name.trim() === currentResident.residentName) return
       // The doctor may already have typed the ID number of the new resident. Only the former one is cleared.
-      const isFormerNumber = isSameIdNumber(currentResident.certNumId, toText(getForm().record.certNumId))
-      clearResident({ ...(isFormerNumber && { certNumId: '' }), partybName: '' })
+      const isFormerIdNumber = isSameIdNumber(currentResident.certNumId, toText(getForm().record.certNumId))
+      clearResident({ ...(isFormerIdNumber && { certNumId: '' }), partybName: '' })
       // The doctor may have typed a former resident's name again, such as after a typo.
       const [formerEntry, otherNamesake] = [...formerEntries.values()].filter(
         ({ resident }) => resident.residentName === name.trim(),

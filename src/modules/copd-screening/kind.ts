@@ -9,7 +9,7 @@ import { blankScreening, createScreeningForm } from './form'
 import { getTotalScore, needsExamination } from './questionnaire'
 import { findResidentValues } from './resident'
 
-function getDoctorAndDate(): FormRecord {
+function getInitialDoctorAndDate(): FormRecord {
   const { name = '', doctorNo = '' } = getUserInfo().doctorInfo ?? {}
   return { registerUserId: doctorNo, registerUserName: name, inputUser: name, inputDate: today() }
 }
@@ -18,20 +18,20 @@ const residentRule = required('请完善基本信息')
 
 export const createScreeningKind = (questionnaire: Questionnaire): VisitKind => ({
   name: 'copdScreening',
-  blank: { ...blankScreening, ...getDoctorAndDate() },
+  blank: { ...blankScreening, ...getInitialDoctorAndDate() },
   completeness: [],
   form: createScreeningForm(questionnaire),
   rules: () => ({ residentName: residentRule, certNumId: residentRule }),
   unscheduled: true,
   findResidentValues,
   toStored({ certNumId, followupDate, nextFlupDate, flupDoc, flupDocId, ...record }) {
-    const total = getTotalScore(record)
+    const totalScore = getTotalScore(record)
     return {
       ...record,
       idCard: certNumId,
       registerDate: followupDate,
-      totalScore: total,
-      result: needsExamination(questionnaire, total) ? '1' : '0',
+      totalScore,
+      result: needsExamination(questionnaire, totalScore) ? '1' : '0',
       lastTime: Date.now(),
     }
   },

@@ -20,11 +20,11 @@ const commonConfig = createVisitListConfig({
 })
 const { handleEdit, handleDel } = commonConfig.actions
 
-const FILTER_FIELDS = ['uploadStatus', 'checked', 'lastTime']
+const SHOWN_FILTER_FIELDS = ['uploadStatus', 'checked', 'lastTime']
 
-const copdScreeningList: ListConfig<VisitRow, VisitFilters> = {
+const copdScreeningListConfig: ListConfig<VisitRow, VisitFilters> = {
   ...commonConfig,
-  controls: commonConfig.controls.filter(({ field }) => FILTER_FIELDS.includes(field)),
+  controls: commonConfig.controls.filter(({ field }) => SHOWN_FILTER_FIELDS.includes(field)),
   load: (filters, pagination) =>
     readVisits(recordKinds.copdScreening, filters, pagination, { formFields: ['totalScore'] }),
   plainReset: true,
@@ -44,4 +44,4 @@ const copdScreeningList: ListConfig<VisitRow, VisitFilters> = {
   emptyHint: '请新建一份筛查问卷',
 }
 
-export default createListPage(copdScreeningList)
+export default createListPage(copdScreeningListConfig)

@@ -83,13 +83,13 @@ export const getTotalScore = (record: FormRecord): number => sumScores(SCORED_QU
 export const needsExamination = ({ bands }: Questionnaire, total: number): boolean =>
   findScoreBand(bands, total) !== undefined
 
-const AGE_BANDS = [
+const AGE_SCORE_BANDS = [
   { from: 40, score: 0 },
   { from: 50, score: 4 },
   { from: 60, score: 8 },
   { from: 70, score: 11 },
 ]
-const BODY_MASS_BANDS = [
+const BODY_MASS_SCORE_BANDS = [
   { from: 0, score: 7 },
   { from: 18.5, score: 4 },
   { from: 24, score: 1 },
@@ -98,7 +98,7 @@ const BODY_MASS_BANDS = [
 
 /** Returns an empty answer for residents under 40, to clear that of another resident. */
 export const getAgeAnswer = (age: number | ''): FormRecord =>
-  age === '' ? {} : { [getAnswerKey(AGE_QUESTION_ID)]: toText(findScoreBand(AGE_BANDS, age)?.score) }
+  age === '' ? {} : { [getAnswerKey(AGE_QUESTION_ID)]: toText(findScoreBand(AGE_SCORE_BANDS, age)?.score) }
 
 /** Returns the index with one decimal and the answer that follows from it, or nothing if a measurement is missing. */
 export function getBodyMassAnswer({ height, weight }: FormRecord): FormRecord {
@@ -107,7 +107,7 @@ export function getBodyMassAnswer({ height, weight }: FormRecord): FormRecord {
   const bmi = (kilograms / metres ** 2).toFixed(1)
   return {
     bmi,
-    [getAnswerKey(BODY_MASS_QUESTION_ID)]: toText(findScoreBand(BODY_MASS_BANDS, Number(bmi))?.score),
+    [getAnswerKey(BODY_MASS_QUESTION_ID)]: toText(findScoreBand(BODY_MASS_SCORE_BANDS, Number(bmi))?.score),
   }
 }
 

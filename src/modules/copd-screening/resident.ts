@@ -7,13 +7,13 @@ import { findArchive } from '@/records/archive'
 import { getAgeAnswer, getBodyMassAnswer } from './questionnaire'
 
 async function findArchiveValues(certNumId: string): Promise<FormRecord> {
-  const row = await findArchive(certNumId)
-  const { phoneNum, phone, mobileNumber, divisionId, createPer, ...archive } = row?.archive ?? {}
+  const archiveRow = await findArchive(certNumId)
+  const { phoneNum, phone, mobileNumber, divisionId, createPer, ...archive } = archiveRow?.archive ?? {}
   const measuredKeys = ['height', 'weight', 'bmi'].filter((key) => !isBlank(archive[key]))
   const archiveCreator = getDoctorList().find(({ doctorNo }) => String(doctorNo) === createPer)
   return {
     mobileNumber: toText(phoneNum || phone || mobileNumber),
-    divisionId: toText(row?.divisionId || divisionId),
+    divisionId: toText(archiveRow?.divisionId || divisionId),
     ...Object.fromEntries(measuredKeys.map((key) => [key, toText(archive[key])])),
     ...getBodyMassAnswer(archive),
     ...(!isBlank(createPer) && {

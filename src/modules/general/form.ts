@@ -12,12 +12,12 @@ import { residentFields } from '@/visits/form/resident-fields'
 import type { blankGeneralVisit } from './record'
 import { BACKEND_SUPPORT } from './server-fields'
 
-type VisitKey = keyof typeof blankGeneralVisit
+type GeneralVisitKey = keyof typeof blankGeneralVisit
 
 /**
  * Creates an option source that returns the server's dictionary, or `fallbackList` until the dictionary is downloaded.
  */
-const createDictionarySource =
+const createDictionaryOptionSource =
   (code: string, fallbackList: OptionListName): OptionSource =>
   (form) => {
     const entries = getDictionaryEntries(code)
@@ -46,7 +46,7 @@ const NO_SYMPTOMS_OPTION = '无症状'
  * Options of the health guidance. The condition for showing "其他指导" needs the same list, because the code of "其他" depends
  * on it.
  */
-const healthGuidanceOptions = createDictionarySource('health_guide', 'healthGuide')
+const healthGuidanceOptions = createDictionaryOptionSource('health_guide', 'healthGuide')
 
 const getSymptomCode = (form: Form, text: string) => getDicVal(form.options('zzList'), text)
 
@@ -54,14 +54,14 @@ const getSymptomCode = (form: Form, text: string) => getDicVal(form.options('zzL
 export function deselectNoSymptoms(form: Form): void {
   const { discomfortSymptoms } = form.record
   const noSymptomsCode = getSymptomCode(form, NO_SYMPTOMS_OPTION)
-  const codes = toCodes(discomfortSymptoms)
-  if (codes.length < 2 || !codes.includes(noSymptomsCode)) return
-  const symptomCodes = codes.filter((code) => code !== noSymptomsCode)
+  const selectedCodes = toCodes(discomfortSymptoms)
+  if (selectedCodes.length < 2 || !selectedCodes.includes(noSymptomsCode)) return
+  const symptomCodes = selectedCodes.filter((code) => code !== noSymptomsCode)
   form.fill({ discomfortSymptoms: symptomCodes.join(',') })
   if (!symptomCodes.includes(getSymptomCode(form, OTHER_OPTION))) form.fill({ symptomOther: '' })
 }
 
-const discontinuedCondition: FormCondition<'visitEffect'> = {
+const visitsDiscontinuedCondition: FormCondition<'visitEffect'> = {
   all: [
     getSupportCondition('visitEffect'),
     { not: { key: 'visitEffect', is: '' } },
@@ -69,7 +69,7 @@ const discontinuedCondition: FormCondition<'visitEffect'> = {
   ],
 }
 
-export const generalForm: FormDefinition<VisitKey> = {
+export const generalForm: FormDefinition<GeneralVisitKey> = {
   hiddenFields: 'commonVisit',
   cards: [
     {
@@ -106,14 +106,17 @@ export const generalForm: FormDefinition<VisitKey> = {
           label: '转归原因',
           key: 'noVisitReason',
           options: 'sfCauseList',
-          show: discontinuedCondition,
+          show: visitsDiscontinuedCondition,
         },
         {
           kind: 'text',
           label: '其他转归原因',
           key: 'noVisitReasonOther',
           show: {
-            all: [discontinuedCondition, { key: 'noVisitReason', chosen: OTHER_OPTION, of: 'sfCauseList' }],
+            all: [
+              visitsDiscontinuedCondition,
+              { key: 'noVisitReason', chosen: OTHER_OPTION, of: 'sfCauseList' },
+            ],
           },
         },
       ],
@@ -186,14 +189,14 @@ export const generalForm: FormDefinition<VisitKey> = {
           kind: 'choice',
           label: '运动频率',
           key: 'exerciseFrequency',
-          options: createDictionarySource('phy_exer_frq', 'exerciseRate'),
+          options: createDictionaryOptionSource('phy_exer_frq', 'exerciseRate'),
           marked: true,
         },
         {
           kind: 'choice',
           label: '饮食情况',
           key: 'dietStatus',
-          options: createDictionarySource('eating_habits', 'eatUsual'),
+          options: createDictionaryOptionSource('eating_habits', 'eatUsual'),
           marked: true,
         },
         { kind: 'choice', label: '睡眠情况', key: 'sleepStatus', options: 'xinliStatusList', marked: true },
@@ -201,7 +204,7 @@ export const generalForm: FormDefinition<VisitKey> = {
           kind: 'choice',
           label: '心理调整',
           key: 'mentalState',
-          options: createDictionarySource('psych_adjst', 'xinliStatusList'),
+          options: createDictionaryOptionSource('psych_adjst', 'xinliStatusList'),
           show: getSupportCondition('mentalState'),
           marked: true,
         },
@@ -209,7 +212,7 @@ export const generalForm: FormDefinition<VisitKey> = {
           kind: 'choice',
           label: '遵医行为',
           key: 'obeyDoctor',
-          options: createDictionarySource('compli_beh', 'xinliStatusList'),
+          options: createDictionaryOptionSource('compli_beh', 'xinliStatusList'),
           show: getSupportCondition('obeyDoctor'),
           marked: true,
         },

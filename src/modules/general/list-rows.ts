@@ -62,8 +62,9 @@ export async function readGeneralVisits(
 export async function confirmAndDeleteVisits(row: GeneralRow): Promise<void> {
   const { certNumId } = row
   const condition = `${buildResidentCondition()} AND ${notDeletedCondition()}`
-  const findVisits = () => sqlModel<{ id: number }>(`SELECT id FROM ${table} WHERE ${condition}`, [certNumId])
-  const visits = certNumId ? await withLoadingMask('加载中...', findVisits) : []
+  const findResidentVisits = () =>
+    sqlModel<{ id: number }>(`SELECT id FROM ${table} WHERE ${condition}`, [certNumId])
+  const visits = certNumId ? await withLoadingMask('加载中...', findResidentVisits) : []
   const question = getDeletionQuestion(row, '的一般人群随访记录')
   const countNote = visits.length > 1 ? `\n该居民的 ${visits.length} 条随访将一并删除` : ''
   const ids = visits.length ? visits.map(({ id }) => id) : [row.id]

@@ -22,7 +22,7 @@ const commonConfig = createVisitListConfig({
   opens: { commonVisit: recordKinds.general.page },
 })
 
-const generalList: ListConfig<GeneralRow, typeof defaultGeneralFilters> = {
+const generalListConfig: ListConfig<GeneralRow, typeof defaultGeneralFilters> = {
   ...commonConfig,
   filters: defaultGeneralFilters,
   load: readGeneralVisits,
@@ -38,4 +38,4 @@ const generalList: ListConfig<GeneralRow, typeof defaultGeneralFilters> = {
   },
 }
 
-export default createListPage(generalList)
+export default createListPage(generalListConfig)

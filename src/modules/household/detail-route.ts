@@ -14,9 +14,9 @@ const RESTORE_CHOICE_LIMIT = 6
 /** Describes what a deleted household contains, so that the doctor can recognise it. */
 export function buildDeletedFamilyFileSummary(row: Partial<HouseholdTableRow>) {
   const deletedAt = Number(row.delete_time)
-  const date = deletedAt > 0 ? new Date(deletedAt) : undefined
+  const deletionDate = deletedAt > 0 ? new Date(deletedAt) : undefined
   const describeMemberCount = (count: number) => (count ? [`家庭成员${count}人`] : [])
-  let facts = [
+  let summaryParts = [
     ...describeMemberCount(
       String(row.familyMembers ?? '')
         .split('，')
@@ -26,19 +26,19 @@ export function buildDeletedFamilyFileSummary(row: Partial<HouseholdTableRow>) {
     ...(row.familyPhone ? ['电话已填'] : []),
     ...(row.signingStatus ? ['已填签约状态'] : []),
   ]
-  if (!facts.length) {
+  if (!summaryParts.length) {
     const household = parseHousehold(row.data)
-    facts = [
+    summaryParts = [
       ...describeMemberCount(household?.familyMemberList.length ?? 0),
       ...(household?.detailAddr ? ['地址已填'] : []),
       ...(household?.signingStatus ? ['已填签约状态'] : []),
     ]
   }
-  const shortDate = date ? `${formatDate(date, 'mm-dd')}删除` : ''
+  const shortDate = deletionDate ? `${formatDate(deletionDate, 'mm-dd')}删除` : ''
   return {
-    timeText: date ? formatDate(date, 'YYYY-mm-dd HH:MM') : '时间未知',
-    infoText: facts.join('，') || '基本未填写',
-    shortText: [shortDate, facts[0]].filter(Boolean).join(' · '),
+    timeText: deletionDate ? formatDate(deletionDate, 'YYYY-mm-dd HH:MM') : '时间未知',
+    infoText: summaryParts.join('，') || '基本未填写',
+    shortText: [shortDate, summaryParts[0]].filter(Boolean).join(' · '),
   }
 }
 

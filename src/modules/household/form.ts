@@ -5,7 +5,7 @@ import type { Form, FormDefinition } from '@/forms/types'
 import { platform } from '@/platform'
 
 /** Returns the grid of the logged-in doctor. The name is empty if the device's list of grids lacks it. */
-export function getOwnGrid(): { divisionId: string; divisionName: string } {
+export function getAccountGrid(): { divisionId: string; divisionName: string } {
   const divisionId = String(platform.storage.get('divisionId') ?? '')
   return { divisionId, divisionName: getGridName(divisionId) }
 }
@@ -15,7 +15,7 @@ const povertyTypeOptions = createDictionaryOptions(
   createOptions('1 贫困户', '2 监测户', '3 普通户'),
 )
 
-const createFixedOptions = (...items: `${string} ${string}`[]) => {
+const createFixedOptionSource = (...items: `${string} ${string}`[]) => {
   const options = createOptions(...items)
   return (_form: Form) => options
 }
@@ -50,14 +50,14 @@ export const createHouseholdForm = (accountGridName: string): FormDefinition => 
           kind: 'choice',
           label: '家庭经济状况',
           key: 'financialSituation',
-          options: createFixedOptions('0 好', '1 良好', '2 差'),
+          options: createFixedOptionSource('0 好', '1 良好', '2 差'),
         },
         { kind: 'choice', label: '贫困类型', key: 'povertyType', options: povertyTypeOptions },
         {
           kind: 'select',
           label: '年人均收入（元）',
           key: 'perMonthIncome',
-          options: createFixedOptions(
+          options: createFixedOptionSource(
             '1 1000元及以下',
             '2 1000～1999元',
             '3 2000～3999元',
@@ -69,37 +69,37 @@ export const createHouseholdForm = (accountGridName: string): FormDefinition => 
           kind: 'choice',
           label: '上网方式',
           key: 'internetConnection',
-          options: createFixedOptions('0 有网线', '1 无线网', '2 网吧'),
+          options: createFixedOptionSource('0 有网线', '1 无线网', '2 网吧'),
         },
         {
           kind: 'choice',
           label: '住房类型',
           key: 'housingType',
-          options: createFixedOptions('0 商品房', '1 小区房', '2 农民房'),
+          options: createFixedOptionSource('0 商品房', '1 小区房', '2 农民房'),
         },
         {
           kind: 'select',
           label: '燃料类型',
           key: 'fuelType',
-          options: createFixedOptions('1 液化气', '2 煤', '3 天然气', '4 沼气', '5 柴火', '9 其他'),
+          options: createFixedOptionSource('1 液化气', '2 煤', '3 天然气', '4 沼气', '5 柴火', '9 其他'),
         },
         {
           kind: 'choice',
           label: '厨房排风设施',
           key: 'kitchExhaustEquip',
-          options: createFixedOptions('1 无', '2 油烟机', '3 换气扇', '4 烟囱'),
+          options: createFixedOptionSource('1 无', '2 油烟机', '3 换气扇', '4 烟囱'),
         },
         {
           kind: 'select',
           label: '饮水类型',
           key: 'drnkWater',
-          options: createFixedOptions('1 自来水', '2 井水', '3 过滤水', '4 河湖水', '5 塘水', '9 其他'),
+          options: createFixedOptionSource('1 自来水', '2 井水', '3 过滤水', '4 河湖水', '5 塘水', '9 其他'),
         },
         {
           kind: 'select',
           label: '厕所类别',
           key: 'toiletType',
-          options: createFixedOptions(
+          options: createFixedOptionSource(
             '1 卫生厕所',
             '2 一格或两格粪池式',
             '3 马桶',

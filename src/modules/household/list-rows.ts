@@ -57,7 +57,7 @@ const UPLOAD_STATUS_SQL = `CASE ${Object.entries(UPLOAD_STATUS_CONDITIONS)
 
 const getNextMonthStart = () => dayjs().add(1, 'month').startOf('month').valueOf()
 
-function buildConditions(filters: typeof defaultHouseholdFilters): FilterCondition[] {
+function buildFilterConditions(filters: typeof defaultHouseholdFilters): FilterCondition[] {
   const { searchText, divisionId, uploadStatus, visitStatus, renewal, createDate } = filters
   return combineFilters(
     filterByResident(searchText, 'familyMembers', 'headCertNum'),
@@ -79,7 +79,7 @@ const HOUSEHOLD_COLUMNS = ['id', 'houseNum', 'familyMembers', 'divisionId', 'cre
 const UPLOAD_COLUMNS = ['reason', 'syncOrphanRevertedToNotUploadedAt'] as const
 
 type SelectedColumn = (typeof HOUSEHOLD_COLUMNS)[number] | (typeof UPLOAD_COLUMNS)[number] | 'uploadStatus'
-type StoredRow = RowWithForm<
+type StoredHouseholdRow = RowWithForm<
   Pick<TableRow<'familyFile'>, SelectedColumn> & { residentName: string | null; certNumId: string | null }
 >
 
@@ -90,19 +90,22 @@ export interface MemberSummary {
   isArchiveDeleted: boolean
 }
 
-export interface HouseholdRow extends StoredRow {
+export interface HouseholdRow extends StoredHouseholdRow {
   /** The time of the last save, for `SavedTimeCell`. Households have it in the column `createDate`. */
-  lastTime: StoredRow['createDate']
+  lastTime: StoredHouseholdRow['createDate']
   members: MemberSummary[]
   visitStatus: HouseholdVisitStatus
   /** One line for each refused visit of a member, with the reason. */
   failures: string[]
 }
 
-const getMembers = ({ form }: Pick<StoredRow, 'form'>) => parseHousehold(form)?.familyMemberList ?? []
+const getMembers = ({ form }: Pick<StoredHouseholdRow, 'form'>) =>
+  parseHousehold(form)?.familyMemberList ?? []
 
 /** Returns the ID numbers of the heads and members, without duplicates. */
-export const extractFamilyCertNumIds = (rows: readonly Pick<StoredRow, 'certNumId' | 'form'>[]): string[] => [
+export const extractFamilyCertNumIds = (
+  rows: readonly Pick<StoredHouseholdRow, 'certNumId' | 'form'>[],
+): string[] => [
   ...new Set(
     rows
       .flatMap((row) => [row.certNumId, ...getMembers(row).map(({ certNumId }) => certNumId)])
@@ -111,7 +114,7 @@ export const extractFamilyCertNumIds = (rows: readonly Pick<StoredRow, 'certNumI
   ),
 ]
 
-async function findNumbersWithDeletedArchive(idNumbers: readonly string[]): Promise<Set<string>> {
+async function findIdNumbersWithDeletedArchive(idNumbers: readonly string[]): Promise<Set<string>> {
   const rows = await sqlModel<{ number: string }>(
     `SELECT upper(certNumId) AS number FROM profile WHERE ${buildResidentsCondition()}
      GROUP BY number HAVING NOT max(${notDeletedCondition()})`,
@@ -124,7 +127,7 @@ async function findNumbersWithDeletedArchive(idNumbers: readonly string[]): Prom
  * Returns the members in the order of the column `familyMembers`. Finds their ID numbers by name, and uses each number
  * only once, because members can share a name.
  */
-function getListedMembers(row: StoredRow): { text: string; number: string }[] {
+function getListedMembers(row: StoredHouseholdRow): { text: string; number: string }[] {
   const unmatchedMembers = [
     ...getMembers(row),
     { residentName: row.residentName ?? '', certNumId: row.certNumId ?? '' },
@@ -145,9 +148,9 @@ export async function readHouseholds(
   filters: typeof defaultHouseholdFilters,
   pagination: Pagination,
 ): Promise<PagedRows<HouseholdRow>> {
-  const page = await readListPage<StoredRow>(
+  const page = await readListPage<StoredHouseholdRow>(
     {
-      conditions: buildConditions(filters),
+      conditions: buildFilterConditions(filters),
       table: 'familyFile',
       columns: [
         ...HOUSEHOLD_COLUMNS,
@@ -164,7 +167,7 @@ export async function readHouseholds(
   const idNumbers = extractFamilyCertNumIds(page.rows)
   const [visitsByIdNumber, numbersWithDeletedArchive] = await Promise.all([
     readMemberVisits(idNumbers),
-    findNumbersWithDeletedArchive(idNumbers),
+    findIdNumbersWithDeletedArchive(idNumbers),
   ])
   const rows = page.rows.map((row): HouseholdRow => {
     const memberVisits = extractFamilyCertNumIds([row]).map((number) => visitsByIdNumber.get(number))

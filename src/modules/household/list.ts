@@ -12,7 +12,7 @@ import { omitTerminatedContracts } from '@/records/signing-states'
 import { useAppStore } from '@/store/app'
 import type { AskAboutConflicts } from '@/sync/conflicts/types'
 import { uploadRecords } from '@/upload/upload'
-import { endsInLaterYear } from './contracts/contract'
+import { endsAfterThisYear } from './contracts/contract'
 import HouseholdCell from './HouseholdCell.vue'
 import { defaultHouseholdFilters, type HouseholdRow, readHouseholds, uploadStatusNames } from './list-rows'
 import MembersCell from './MembersCell.vue'
@@ -38,7 +38,7 @@ const openHouseholdPage = (row: HouseholdRow, tabIndex: 0 | 1 | 2, moreParams = 
 async function handleAddSign(row: HouseholdRow): Promise<void> {
   if (!(await platform.feedback.ask({ title: '提示', content: '是否直接签约？' }))) return
   const latestContract = findLatestFamilyContractForm(omitTerminatedContracts(row.form.contractFormList))
-  if (endsInLaterYear(latestContract?.validTermYear)) $toast('当前时间内不可签约')
+  if (endsAfterThisYear(latestContract?.validTermYear)) $toast('当前时间内不可签约')
   // With an empty `mode`, the page returns to this list after the contract is signed.
   else await openHouseholdPage(row, 2, { mode: '', keepsList: true })
 }

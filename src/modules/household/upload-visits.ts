@@ -13,13 +13,15 @@ import { extractFamilyCertNumIds, type HouseholdRow } from './list-rows'
 import { isVisitAllowed } from './members/visits'
 import { MADE_VISIT_CONDITION, UNSENT_VISIT_CONDITION } from './visit-status'
 
-interface UnsentVisits {
+interface UnsentVisitsOfKind {
   kind: VisitKindName
   visits: { id: number }[]
 }
 
 /** Finds the unsent visits of all household members. Kinds without any are left out. */
-export async function collectPendingFamilyFollowUp(rows: readonly HouseholdRow[]): Promise<UnsentVisits[]> {
+export async function collectPendingFamilyFollowUp(
+  rows: readonly HouseholdRow[],
+): Promise<UnsentVisitsOfKind[]> {
   const idNumbers = extractFamilyCertNumIds(rows)
   const findUnsentVisits = (kind: VisitKindName) => {
     const { table, type } = getVisitRecordKind(kind)
@@ -50,7 +52,7 @@ export interface FamilyFollowUpUploadSummary {
 }
 
 export async function uploadFamilyFollowUp(
-  visitsByKind: readonly UnsentVisits[],
+  visitsByKind: readonly UnsentVisitsOfKind[],
   inputter?: Inputter,
 ): Promise<FamilyFollowUpUploadSummary> {
   const total = visitsByKind.reduce((sum, { visits }) => sum + visits.length, 0)

@@ -114,8 +114,8 @@ async function resolveMissingMembers(
  */
 async function requestMissingHouseNumbers(results: readonly MatchedResult[]): Promise<void> {
   if (results.every(({ result }) => isFailItem(result))) return
-  const heads = await requeueHeadsWithoutHouseNumber()
-  if (heads.length) await uploadRecords('profile', heads, { silent: true })
+  const requeuedHeads = await requeueHeadsWithoutHouseNumber()
+  if (requeuedHeads.length) await uploadRecords('profile', requeuedHeads, { silent: true })
 }
 
 export const householdUpload: UploadKind = {

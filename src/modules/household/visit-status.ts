@@ -20,10 +20,10 @@ export const getWorstStatus = (statuses: readonly (MemberVisitStatus | undefined
   MEMBER_VISIT_STATUSES.find((status) => statuses.includes(status)) ?? NO_VISITS_STATUS
 
 /** Must match the condition of the index `…_waiting`, so that SQLite reads only the few visits that aren't uploaded. */
-const NOT_UPLOADED_CONDITION = `uploadStatus IS NOT '已上传'`
+const NOT_UPLOADED_VISIT_CONDITION = `uploadStatus IS NOT '已上传'`
 /** Refused visits also meet `UNSENT_VISIT_CONDITION`. */
-const REFUSED_VISIT_CONDITION = `(${NOT_UPLOADED_CONDITION} AND uploadStatus LIKE '%上传失败%')`
-export const UNSENT_VISIT_CONDITION = `(${NOT_UPLOADED_CONDITION} AND ifnull(uploadStatus, '') NOT LIKE '%已上传%')`
+const REFUSED_VISIT_CONDITION = `(${NOT_UPLOADED_VISIT_CONDITION} AND uploadStatus LIKE '%上传失败%')`
+export const UNSENT_VISIT_CONDITION = `(${NOT_UPLOADED_VISIT_CONDITION} AND ifnull(uploadStatus, '') NOT LIKE '%已上传%')`
 
 /** Excludes due visits, which nobody has made yet, and deleted ones. */
 export const MADE_VISIT_CONDITION = `NOT ${buildDueVisitCondition(businessTables.followUp)} AND ${notDeletedCondition()}`
@@ -40,7 +40,7 @@ export interface MemberVisits {
 }
 
 /** General visits have no column `type`, and count as type 0. */
-const kindNamesByType = new Map(
+const visitNamesByType = new Map(
   routineVisitKinds.map(getVisitRecordKind).map(({ type = 0, name }) => [type, name]),
 )
 
@@ -75,7 +75,7 @@ export async function readMemberVisits(idNumbers: readonly string[]): Promise<Ma
       .filter((visit) => visit.number === number)
       .map(
         ({ residentName, type, reason }) =>
-          `${residentName ?? ''}（${kindNamesByType.get(Number(type)) ?? '慢病随访'}）：${reason}`,
+          `${residentName ?? ''}（${visitNamesByType.get(Number(type)) ?? '慢病随访'}）：${reason}`,
       )
   return new Map(
     statusRows.map(({ number, refused, unsent }) => [

@@ -10,7 +10,7 @@ export const PERSONAL_SERVICES = [
   '及时告知健康讲座、义诊等健康教育活动。',
 ]
 
-export const CLAUSES = {
+export const AGREEMENT_CLAUSES = {
   opening:
     '为了向居民提供连续、综合、方便的基本医疗和公共卫生服务，甲、乙双方本着平等、自愿的原则，签订本协议。',
   duties: [

@@ -61,7 +61,7 @@ function getLinesForMembers(
   return [...lines.map((line) => updatedLines.get(line) ?? line), ...addedLines]
 }
 
-export const endsInLaterYear = (end: unknown): boolean => {
+export const endsAfterThisYear = (end: unknown): boolean => {
   const year = parseDay(end).slice(0, 4)
   return year > today().slice(0, 4)
 }
@@ -80,7 +80,7 @@ const getMembersAndHead = ({
  * Copies the last contract, with the household's current address and newer telephone numbers. Leaves out the contractor
  * and party B if they no longer belong to the household.
  */
-function createRenewal(
+function createRenewedContract(
   lastContract: StoredRecord,
   household: Household,
   { archiveOf }: MemberArchives,
@@ -146,7 +146,7 @@ export function createNextContract(
   const { contractFormList } = household
   const latestContract = findLatestFamilyContractForm(contractFormList)
   const latestValidContract = findLatestFamilyContractForm(omitTerminatedContracts(contractFormList))
-  if (endsInLaterYear(latestValidContract?.validTermYear)) return undefined
+  if (endsAfterThisYear(latestValidContract?.validTermYear)) return undefined
   // A terminated contract can have been replaced on the same day. Then the valid one is copied.
   const contractToCopy =
     latestValidContract && parseDay(latestValidContract.signaTime) === parseDay(latestContract?.signaTime)
@@ -154,7 +154,7 @@ export function createNextContract(
       : latestContract
   const headArchive = archives.archiveOf({ certNumId: household.headCertNum })
   const { no: _no, ...newContract }: StoredRecord = contractToCopy
-    ? createRenewal(contractToCopy, household, archives, headArchive)
+    ? createRenewedContract(contractToCopy, household, archives, headArchive)
     : {
         ...contractFormData,
         contractor: toText(household.headResidentName),
@@ -166,9 +166,9 @@ export function createNextContract(
   const membersByLine = mapContractLinesToMembers(lines, getMembersAndHead(household))
   const newLines = lines.map((line) => {
     // Resets the identifiers. Otherwise the server would take the copy for a line of the last contract.
-    const copy = { ...omitOutdatedServices(line), id: 0, contractorId: 0 }
+    const copiedLine = { ...omitOutdatedServices(line), id: 0, contractorId: 0 }
     // People who have left the household don't sign the new contract.
-    return membersByLine.has(line) ? copy : { ...copy, signFlag: 'n' }
+    return membersByLine.has(line) ? copiedLine : { ...copiedLine, signFlag: 'n' }
   })
   const signaTime = toMidnight([today(), parseDay(latestValidContract?.validTermYear)].sort().at(-1)!)
   return {

@@ -16,7 +16,7 @@ import { findCounterpart } from '@/records/merge'
  * A removed member with the former position, the remaining members, and the contracts before the removal. The position
  * is needed for members who share a name: only the order tells their contract lines apart.
  */
-export interface Removal {
+export interface MemberRemoval {
   member: FamilyMember
   position: number
   others: readonly FamilyMember[]
@@ -27,7 +27,7 @@ type MembersAndContracts = Pick<Household, 'headCertNum' | 'familyMemberList' | 
 
 function findMemberLine(
   { contractItemList }: FamilyContract,
-  { member, position, others }: Removal,
+  { member, position, others }: MemberRemoval,
 ): ContractLine | undefined {
   // If the member was listed twice, one entry remains in the household and keeps the contract line. So the removed entry
   // is put last.
@@ -37,7 +37,7 @@ function findMemberLine(
 }
 
 /** Returns the contracts without the removed member's lines. */
-export const removeMemberLines = (removal: Removal): FamilyContract[] =>
+export const removeMemberLines = (removal: MemberRemoval): FamilyContract[] =>
   removal.contracts.map((contract) => {
     const memberLine = findMemberLine(contract, removal)
     return { ...contract, contractItemList: contract.contractItemList.filter((line) => line !== memberLine) }
@@ -47,7 +47,10 @@ export const removeMemberLines = (removal: Removal): FamilyContract[] =>
  * Leaves out contracts that the doctor has deleted. Call this before signing a contract: it could be mistaken for a
  * deleted one, and get the removed member's line.
  */
-export const omitDeletedContracts = (removal: Removal, contracts: readonly FamilyContract[]): Removal => ({
+export const omitDeletedContracts = (
+  removal: MemberRemoval,
+  contracts: readonly FamilyContract[],
+): MemberRemoval => ({
   ...removal,
   contracts: removal.contracts.filter((former) => findCounterpart(former, contracts)),
 })
@@ -59,7 +62,7 @@ const isSameMember = (member: FamilyMember, formerMember: FamilyMember): boolean
 /** Only searches members who were added after the removal. */
 function findReaddedMember(
   members: readonly FamilyMember[],
-  { member, others }: Removal,
+  { member, others }: MemberRemoval,
 ): FamilyMember | undefined {
   const unmatchedMembers = [...others]
   const addedMembers = members.filter((one) => {
@@ -76,7 +79,7 @@ function findReaddedMember(
  */
 export function restoreMember(
   household: MembersAndContracts,
-  removal: Removal,
+  removal: MemberRemoval,
 ): MembersAndContracts | undefined {
   const { headCertNum, familyMemberList, contractFormList } = household
   const readdedMember = findReaddedMember(familyMemberList, removal)

@@ -33,7 +33,7 @@ export interface MemberArchives {
 export const noArchives: MemberArchives = { stateOf: () => 'active', archiveOf: () => undefined }
 
 /** Returns the population classes from the member's archive, or those in the household if there is no archive. */
-export function getMemberClasses(member: FamilyMember, { archiveOf }: MemberArchives): string {
+export function getMemberPopClasses(member: FamilyMember, { archiveOf }: MemberArchives): string {
   const { specPopClass, populationClass, popClass } = archiveOf(member) ?? member
   return toTrimmedText(specPopClass || populationClass || popClass)
 }

@@ -11,7 +11,7 @@ export type OfferNewArchive = (
 ) => Promise<boolean>
 
 /** Passes the resident to `onCreated` when the doctor returns from the new archive's page. */
-export function useNewArchive(): OfferNewArchive {
+export function useNewArchiveOffer(): OfferNewArchive {
   let onArchiveCreated: ((resident: Resident) => void) | undefined
 
   onScopeDispose(

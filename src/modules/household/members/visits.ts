@@ -52,17 +52,17 @@ export type GetVisitStatus = (
 export async function loadVisitStatus(members: readonly FamilyMember[]): Promise<GetVisitStatus> {
   const idNumbers = members.flatMap(({ certNumId }) => certNumId || [])
   // Excludes visits without a day. SQLite would sort their empty text after all times.
-  const buildDatedCondition = (tableAlias: string) => `${tableAlias}.followupDate != ''`
+  const buildHasDateCondition = (tableAlias: string) => `${tableAlias}.followupDate != ''`
   /** Returns the visits of this quarter and the latest visit of each kind, however old it is. */
   const readVisits = (table: 'followUp' | 'commonFollowUp', buildTypeSql: (tableAlias: string) => string) =>
     sqlModel(
       `SELECT certNumId, ${buildTypeSql('made')} AS type, followupDate >= ?2 AS isRecent,
          iif(json_valid(data), data ->> '$.visitEffect', '') AS visitEffect
        FROM ${table} AS made
-       WHERE ${buildResidentsCondition()} AND ${notDeletedCondition()} AND ${buildDatedCondition('made')} AND followupDate >= min(?2, (
+       WHERE ${buildResidentsCondition()} AND ${notDeletedCondition()} AND ${buildHasDateCondition('made')} AND followupDate >= min(?2, (
          SELECT max(followupDate) FROM ${table} AS latest
          WHERE latest.certNumId = made.certNumId AND ${buildTypeSql('latest')} = ${buildTypeSql('made')}
-           AND ${buildDatedCondition('latest')} AND ${notDeletedCondition('latest')}
+           AND ${buildHasDateCondition('latest')} AND ${notDeletedCondition('latest')}
        ))
        ORDER BY followupDate DESC`,
       [idNumbers, getQuarterBounds()[0]],
