@@ -7,7 +7,7 @@ import { VitePWA } from 'vite-plugin-pwa'
 const sourceFolder = fileURLToPath(new URL('./src', import.meta.url))
 
 /** Removes the icon font's second source, on an external server. The first one is embedded in the style sheet. */
-const localIconFont: Plugin = {
+const localIconFontPlugin: Plugin = {
   name: 'local-icon-font',
   enforce: 'pre',
   transform(code, id) {
@@ -17,16 +17,16 @@ const localIconFont: Plugin = {
 }
 
 /** Returns a filter for modules in these files or folders of `src`. */
-const matchesSource =
-  (...entries: string[]) =>
-  (module: string) =>
-    entries.includes(relative(sourceFolder, module).split(sep)[0]!)
+const createSourceFilter =
+  (...sourceNames: string[]) =>
+  (modulePath: string) =>
+    sourceNames.includes(relative(sourceFolder, modulePath).split(sep)[0]!)
 
 export default defineConfig({
   resolve: { alias: { '@': sourceFolder } },
   plugins: [
     vue(),
-    localIconFont,
+    localIconFontPlugin,
     VitePWA({
       registerType: 'prompt',
       manifest: {
@@ -69,8 +69,8 @@ export default defineConfig({
         // that it doesn't wait for the others.
         codeSplitting: {
           groups: [
-            { name: 'start', test: matchesSource('main.ts', 'app') },
-            { name: 'pages', test: matchesSource('modules', 'diagnostics') },
+            { name: 'start', test: createSourceFilter('main.ts', 'app') },
+            { name: 'pages', test: createSourceFilter('modules', 'diagnostics') },
           ],
         },
       },

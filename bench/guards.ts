@@ -7,26 +7,26 @@ import { buildIfNeeded } from '../scripts/build'
 import { findOrInstallChromium } from '../scripts/chromium'
 import { startHost } from '../server/host'
 import { median } from './median'
-import { measureStart } from './start'
+import { measureOfflineStart } from './start'
 
 const ROUNDS = 3
 const CPU_SLOWDOWN = 6
 
-interface GuardTimes {
+interface VariantTimes {
   /** From opening the address until the first page is drawn. */
   start: number
   /** How long scripts run while the application is open for an hour. */
   hour: number
 }
 
-async function measureBuild(build: 'application' | 'unguarded'): Promise<GuardTimes> {
+async function measureVariant(variant: 'application' | 'unguarded'): Promise<VariantTimes> {
   const profileFolder = mkdtempSync(join(tmpdir(), 'bench-'))
   const context = await chromium.launchPersistentContext(profileFolder, {
     executablePath: findOrInstallChromium(),
   })
-  const host = await startHost({ folder: await buildIfNeeded(build), port: 0, allowedOrigins: [] })
-  const startDuration = await measureStart(context, host)
-  // `measureStart` has stopped the host, so the application opens offline.
+  const host = await startHost({ folder: await buildIfNeeded(variant), port: 0, allowedOrigins: [] })
+  const startDuration = await measureOfflineStart(context, host)
+  // `measureOfflineStart` has stopped the host, so the application opens offline.
   const page = await context.newPage()
   const cdpSession = await context.newCDPSession(page)
   await page.clock.install()
@@ -47,15 +47,15 @@ async function measureBuild(build: 'application' | 'unguarded'): Promise<GuardTi
 }
 
 /** Returns the medians of several rounds, in milliseconds. Both variants take turns. */
-export async function measureGuards(): Promise<Record<'with' | 'without', GuardTimes>> {
-  const rounds: Record<'with' | 'without', GuardTimes[]> = { with: [], without: [] }
+export async function measureGuards(): Promise<Record<'with' | 'without', VariantTimes>> {
+  const timesByVariant: Record<'with' | 'without', VariantTimes[]> = { with: [], without: [] }
   for (let round = 0; round < ROUNDS; round++) {
-    rounds.without.push(await measureBuild('unguarded'))
-    rounds.with.push(await measureBuild('application'))
+    timesByVariant.without.push(await measureVariant('unguarded'))
+    timesByVariant.with.push(await measureVariant('application'))
   }
-  const getMedians = (times: GuardTimes[]) => ({
+  const getMedians = (times: VariantTimes[]) => ({
     start: median(times.map(({ start }) => start)),
     hour: median(times.map(({ hour }) => hour)),
   })
-  return { with: getMedians(rounds.with), without: getMedians(rounds.without) }
+  return { with: getMedians(timesByVariant.with), without: getMedians(timesByVariant.without) }
 }

@@ -46,10 +46,10 @@ async function measureInsert(insert: () => Promise<void>): Promise<number> {
 /** Returns the medians of several rounds, in milliseconds. Both variants take turns. */
 export async function measureInserts(): Promise<{ bare: number; layer: number }> {
   const sqlTimes: number[] = []
-  const layerTimes: number[] = []
+  const modelLayerTimes: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
     sqlTimes.push(await measureInsert(insertWithSql))
-    layerTimes.push(await measureInsert(insertThroughModelLayer))
+    modelLayerTimes.push(await measureInsert(insertThroughModelLayer))
   }
-  return { bare: median(sqlTimes), layer: median(layerTimes) }
+  return { bare: median(sqlTimes), layer: median(modelLayerTimes) }
 }

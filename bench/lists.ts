@@ -106,12 +106,12 @@ interface MeasuredList {
   reads: Readonly<Record<string, () => Promise<unknown>>>
 }
 
-const readArchivePage = (filters: Partial<typeof defaultArchiveFilters>) => () =>
+const createArchivePageReader = (filters: Partial<typeof defaultArchiveFilters>) => () =>
   readArchives({ ...defaultArchiveFilters, ...filters }, FIRST_PAGE)
-const readHouseholdPage = (filters: Partial<typeof defaultHouseholdFilters>) => () =>
+const createHouseholdPageReader = (filters: Partial<typeof defaultHouseholdFilters>) => () =>
   readHouseholds({ ...defaultHouseholdFilters, ...filters }, FIRST_PAGE)
 
-const readConstitutionPage = (filters: Partial<typeof constitutionListConfig.filters>) => () =>
+const createConstitutionPageReader = (filters: Partial<typeof constitutionListConfig.filters>) => () =>
   constitutionListConfig.load({ ...constitutionListConfig.filters, ...filters }, FIRST_PAGE)
 
 /** No row matches this filter, so that the whole table is searched. */
@@ -122,28 +122,28 @@ const NEARBY_DAY_RANGE = [-20, 20].map((days) => dayjs().add(days, 'day').format
 
 /** Returns functions that read the first page with each filter, and two that count visits by quarter and by day. */
 function createVisitReaders(kind: VisitRecordKind): MeasuredList['reads'] {
-  const readPage = (filters: Partial<typeof defaultVisitFilters>) => () =>
+  const createPageReader = (filters: Partial<typeof defaultVisitFilters>) => () =>
     readVisits(kind, { ...defaultVisitFilters, ...filters }, FIRST_PAGE)
   const visitsToCount = { tableName: kind.table, type: kind.type }
   return {
-    'no filter': readPage({}),
-    'part of a name': readPage(NAME_FILTER),
-    'part of an ID number': readPage(ID_NUMBER_FILTER),
-    'a grid': readPage(GRID_FILTER),
-    未上传: readPage({ uploadStatus: '未上传' }),
-    追加随访: readPage({ append: '1' }),
-    '已随访-本季度': readPage({ quarterComplete: '1' }),
-    '未随访-本季度': readPage({ quarterComplete: '2' }),
-    下次随访: readPage({ nextFlupDateRange: NEARBY_DAY_RANGE }),
-    保存时间: readPage({ lastTime: NEARBY_DAY_RANGE }),
-    随访时间: readPage({ followupDateRange: NEARBY_DAY_RANGE }),
-    查看历史: readPage({ checked: true }),
+    'no filter': createPageReader({}),
+    'part of a name': createPageReader(NAME_FILTER),
+    'part of an ID number': createPageReader(ID_NUMBER_FILTER),
+    'a grid': createPageReader(GRID_FILTER),
+    未上传: createPageReader({ uploadStatus: '未上传' }),
+    追加随访: createPageReader({ append: '1' }),
+    '已随访-本季度': createPageReader({ quarterComplete: '1' }),
+    '未随访-本季度': createPageReader({ quarterComplete: '2' }),
+    下次随访: createPageReader({ nextFlupDateRange: NEARBY_DAY_RANGE }),
+    保存时间: createPageReader({ lastTime: NEARBY_DAY_RANGE }),
+    随访时间: createPageReader({ followupDateRange: NEARBY_DAY_RANGE }),
+    查看历史: createPageReader({ checked: true }),
     'counts by quarter': () => readQuarterCounts(visitsToCount, ''),
     'counts by day': () => readDayCounts(visitsToCount, 'nextFlupDate', ''),
   }
 }
 
-const lists: Readonly<Record<string, MeasuredList>> = {
+const measuredLists: Readonly<Record<string, MeasuredList>> = {
   '200,000 visits': {
     table: 'followUp',
     rows: RESIDENT_COUNT * VISITS_PER_RESIDENT,
@@ -161,13 +161,13 @@ const lists: Readonly<Record<string, MeasuredList>> = {
     rows: 100_000,
     write: createArchiveRow,
     reads: {
-      'no filter': readArchivePage({}),
-      'part of a name': readArchivePage(NAME_FILTER),
-      'part of an ID number': readArchivePage(ID_NUMBER_FILTER),
-      'a grid': readArchivePage(GRID_FILTER),
-      未上传: readArchivePage({ uploadStatus: '未上传' }),
-      高血压或糖尿病: readArchivePage({ specPopClass: '3' }),
-      缺项: readArchivePage({ ziliaoStatus: '2' }),
+      'no filter': createArchivePageReader({}),
+      'part of a name': createArchivePageReader(NAME_FILTER),
+      'part of an ID number': createArchivePageReader(ID_NUMBER_FILTER),
+      'a grid': createArchivePageReader(GRID_FILTER),
+      未上传: createArchivePageReader({ uploadStatus: '未上传' }),
+      高血压或糖尿病: createArchivePageReader({ specPopClass: '3' }),
+      缺项: createArchivePageReader({ ziliaoStatus: '2' }),
     },
   },
   '100,000 constitution records': {
@@ -175,11 +175,11 @@ const lists: Readonly<Record<string, MeasuredList>> = {
     rows: 100_000,
     write: createConstitutionRow,
     reads: {
-      'no filter': readConstitutionPage({}),
-      'part of a name': readConstitutionPage(NAME_FILTER),
-      'part of an ID number': readConstitutionPage(ID_NUMBER_FILTER),
-      未上传: readConstitutionPage({ uploadStatus: '未上传' }),
-      体检日期: readConstitutionPage({ examDateTamp: ['2023-12-01', '2023-12-02'] }),
+      'no filter': createConstitutionPageReader({}),
+      'part of a name': createConstitutionPageReader(NAME_FILTER),
+      'part of an ID number': createConstitutionPageReader(ID_NUMBER_FILTER),
+      未上传: createConstitutionPageReader({ uploadStatus: '未上传' }),
+      体检日期: createConstitutionPageReader({ examDateTamp: ['2023-12-01', '2023-12-02'] }),
     },
   },
   '30,000 households': {
@@ -187,16 +187,18 @@ const lists: Readonly<Record<string, MeasuredList>> = {
     rows: 30_000,
     write: createHouseholdRow,
     reads: {
-      'no filter': readHouseholdPage({}),
-      'part of a name': readHouseholdPage(NAME_FILTER),
-      'part of an ID number': readHouseholdPage(ID_NUMBER_FILTER),
-      'a grid': readHouseholdPage(GRID_FILTER),
-      '档案-未上传': readHouseholdPage({ uploadStatus: ['未上传'] }),
-      '随访-已上传': readHouseholdPage({ visitStatus: ['随访-已上传'] }),
-      '随访-未上传 or 随访-上传失败': readHouseholdPage({ visitStatus: ['随访-未上传', '随访-上传失败'] }),
-      '随访-无数据': readHouseholdPage({ visitStatus: ['随访-无数据'] }),
-      本月度需签约: readHouseholdPage({ renewal: '1' }),
-      建档日期: readHouseholdPage({ createDate: NEARBY_DAY_RANGE }),
+      'no filter': createHouseholdPageReader({}),
+      'part of a name': createHouseholdPageReader(NAME_FILTER),
+      'part of an ID number': createHouseholdPageReader(ID_NUMBER_FILTER),
+      'a grid': createHouseholdPageReader(GRID_FILTER),
+      '档案-未上传': createHouseholdPageReader({ uploadStatus: ['未上传'] }),
+      '随访-已上传': createHouseholdPageReader({ visitStatus: ['随访-已上传'] }),
+      '随访-未上传 or 随访-上传失败': createHouseholdPageReader({
+        visitStatus: ['随访-未上传', '随访-上传失败'],
+      }),
+      '随访-无数据': createHouseholdPageReader({ visitStatus: ['随访-无数据'] }),
+      本月度需签约: createHouseholdPageReader({ renewal: '1' }),
+      建档日期: createHouseholdPageReader({ createDate: NEARBY_DAY_RANGE }),
     },
   },
 }
@@ -219,7 +221,7 @@ const clearListCache = (table: string) =>
   )
 
 /** Calls `read` and returns the SQL statements that it runs on the table. */
-async function recordStatements(
+async function captureStatements(
   table: string,
   read: () => Promise<unknown>,
 ): Promise<[sql: string, values: readonly SqlInput[]][]> {
@@ -248,7 +250,7 @@ async function measureRead(
   table: string,
   read: () => Promise<unknown>,
 ): Promise<{ bare: number; list: number }> {
-  const statements = await recordStatements(table, read)
+  const statements = await captureStatements(table, read)
   const sqlTimes: number[] = []
   const listTimes: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
@@ -261,11 +263,11 @@ async function measureRead(
 }
 
 export async function measureFirstPages(): Promise<Record<string, { bare: number; list: number }>> {
-  const times: Record<string, { bare: number; list: number }> = {}
-  for (const [name, list] of Object.entries(lists)) {
+  const timesByListAndFilter: Record<string, { bare: number; list: number }> = {}
+  for (const [name, list] of Object.entries(measuredLists)) {
     await fillTable(list)
     for (const [filterName, read] of Object.entries(list.reads))
-      times[`${name}, ${filterName}`] = await measureRead(list.table, read)
+      timesByListAndFilter[`${name}, ${filterName}`] = await measureRead(list.table, read)
   }
-  return times
+  return timesByListAndFilter
 }

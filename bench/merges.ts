@@ -13,23 +13,23 @@ import { median } from './median'
 
 const ROUNDS = 5
 
-const otherFields = Object.fromEntries(
+const fillerFields = Object.fromEntries(
   Array.from({ length: 90 }, (_, field) => [`answer${field}`, '无特殊情况']),
 )
 
 /** Creates the pages of a download, whose archives the server last changed at `updateTime`. */
-const createPages = (updateTime: string): ServerRow[][] =>
+const createDownloadPages = (updateTime: string): ServerRow[][] =>
   Array.from({ length: 100 }, (_, page) =>
     Array.from({ length: 100 }, (_, row) => {
       const number = String(page * 100 + row).padStart(6, '0')
       const certNumId = `330106195203${number}`
       const id = `1734567890123${number}`
-      return toProfileRow({ id, certNumId, residentName: '王秀英', updateTime, ...otherFields })
+      return toProfileRow({ id, certNumId, residentName: '王秀英', updateTime, ...fillerFields })
     }),
   )
 
-const originalPages = createPages('2026-05-01 08:00:00')
-const updatedPages = createPages('2026-05-02 08:00:00')
+const originalPages = createDownloadPages('2026-05-01 08:00:00')
+const updatedPages = createDownloadPages('2026-05-02 08:00:00')
 
 async function insertWithSql(pages: ServerRow[][]): Promise<void> {
   const columns = Object.keys(pages[0]![0]!)
@@ -64,14 +64,18 @@ async function measureWrite(write: () => Promise<void>): Promise<number> {
  */
 export async function measureMerges(): Promise<{ bare: number; changed: number; unchanged: number }> {
   const sqlTimes: number[] = []
-  const changedTimes: number[] = []
-  const unchangedTimes: number[] = []
+  const mergeChangedTimes: number[] = []
+  const mergeUnchangedTimes: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
     await platform.sqlite.run(currentDatabase.name, 'DELETE FROM profile')
     sqlTimes.push(await measureWrite(() => insertWithSql(originalPages)))
-    changedTimes.push(await measureWrite(() => mergePages(updatedPages)))
-    unchangedTimes.push(await measureWrite(() => mergePages(updatedPages)))
+    mergeChangedTimes.push(await measureWrite(() => mergePages(updatedPages)))
+    mergeUnchangedTimes.push(await measureWrite(() => mergePages(updatedPages)))
   }
   await platform.sqlite.run(currentDatabase.name, 'DELETE FROM profile')
-  return { bare: median(sqlTimes), changed: median(changedTimes), unchanged: median(unchangedTimes) }
+  return {
+    bare: median(sqlTimes),
+    changed: median(mergeChangedTimes),
+    unchanged: median(mergeUnchangedTimes),
+  }
 }

@@ -7,14 +7,14 @@ import { buildIfNeeded } from '../scripts/build'
 import { findOrInstallChromium } from '../scripts/chromium'
 import { startHost } from '../server/host'
 import { measureGuards } from './guards'
-import { measureStart } from './start'
+import { measureOfflineStart } from './start'
 import { measureSynchronisation } from './synchronisation'
 import { measureTap } from './tap'
 
-const serve = async (build: 'application' | 'workbench', port = 0) =>
+const serveBuild = async (build: 'application' | 'workbench', port = 0) =>
   startHost({ folder: await buildIfNeeded(build), port, allowedOrigins: [] })
-const applicationHost = await serve('application')
-const workbenchHost = await serve('workbench')
+const applicationHost = await serveBuild('application')
+const workbenchHost = await serveBuild('workbench')
 // Uses a profile on disk. A private window would keep the database in memory.
 const profileFolder = mkdtempSync(join(tmpdir(), 'bench-'))
 const context = await chromium.launchPersistentContext(profileFolder, {
@@ -32,19 +32,19 @@ await page.evaluate(() => window.workbench.logIn())
 await page.close()
 await workbenchHost.close()
 // Uses the workbench's port, so that the application opens the same database.
-const hostWithVisits = await serve('application', workbenchHost.port)
+const hostWithVisits = await serveBuild('application', workbenchHost.port)
 const tapTime = await measureTap(context, hostWithVisits.url)
 await hostWithVisits.close()
 const synchronisationTimes = await measureSynchronisation(await buildIfNeeded('application'))
-const startDuration = await measureStart(context, applicationHost)
+const startDuration = await measureOfflineStart(context, applicationHost)
 const guardTimes = await measureGuards()
 
 await context.close()
 rmSync(profileFolder, { recursive: true })
 
-const formatRow = (ms: number, bare?: number) => ({
+const formatRow = (ms: number, referenceMs?: number) => ({
   ms: Math.round(ms),
-  ...(bare && { ratio: Math.round((ms / bare) * 100) / 100 }),
+  ...(referenceMs && { ratio: Math.round((ms / referenceMs) * 100) / 100 }),
 })
 /** Estimates the time for inserting that many records with the SQL statement alone. */
 const estimateSqlInsertTime = (rows: number) => (insertTimes.bare * rows) / 10_000

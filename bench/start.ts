@@ -3,7 +3,7 @@ import { type BrowserContext, expect } from '@playwright/test'
 import type { Host } from '../server/host'
 import { median } from './median'
 
-export async function measureStart(context: BrowserContext, host: Host): Promise<number> {
+export async function measureOfflineStart(context: BrowserContext, host: Host): Promise<number> {
   // Installs the service worker, with which the application opens offline.
   const firstPage = await context.newPage()
   await firstPage.goto(host.url)

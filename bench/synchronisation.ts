@@ -11,11 +11,11 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { chromium, expect, type Page, type Request } from '@playwright/test'
 import { findOrInstallChromium } from '../scripts/chromium'
 import { startHost } from '../server/host'
-import { startSeparateServer } from './separate-server'
+import { startSampleServerProcess } from './separate-server'
 
 const TIMEOUT_MS = 600_000
 /** The application sends this many requests at once, two for each kind of record. */
-const REQUESTS_AT_ONCE = 10
+const CONCURRENT_REQUEST_COUNT = 10
 
 interface SynchronisationTimes {
   took: number
@@ -37,7 +37,7 @@ async function waitForValue<T>(read: () => Promise<T | undefined> | T | undefine
 async function openBrowser(url: string) {
   const profileFolder = mkdtempSync(join(tmpdir(), 'bench-'))
   const isRoot = process.getuid?.() === 0
-  const browser = spawn(
+  const browserProcess = spawn(
     findOrInstallChromium(),
     [
       '--headless',
@@ -60,10 +60,10 @@ async function openBrowser(url: string) {
       return undefined
     }
   })
-  const address = `http://127.0.0.1:${port}`
+  const debuggingUrl = `http://127.0.0.1:${port}`
   return {
     async use<T>(work: (page: Page) => Promise<T>): Promise<T> {
-      const connection = await chromium.connectOverCDP(address)
+      const connection = await chromium.connectOverCDP(debuggingUrl)
       const [page] = connection.contexts()[0]!.pages()
       const result = await work(page!)
       await connection.close()
@@ -71,12 +71,12 @@ async function openBrowser(url: string) {
     },
     /** Reads the page's title without connecting to the page. */
     async title(): Promise<string | undefined> {
-      const pages: { type: string; title: string }[] = await (await fetch(`${address}/json/list`)).json()
+      const pages: { type: string; title: string }[] = await (await fetch(`${debuggingUrl}/json/list`)).json()
       return pages.find(({ type }) => type === 'page')?.title
     },
     async close() {
-      const browserExit = new Promise((resolve) => browser.once('exit', resolve))
-      const connection = await chromium.connectOverCDP(address)
+      const browserExit = new Promise((resolve) => browserProcess.once('exit', resolve))
+      const connection = await chromium.connectOverCDP(debuggingUrl)
       // Closes the browser properly. If it were killed, its processes would still write into the profile.
       await (await connection.newBrowserCDPSession()).send('Browser.close')
       await browserExit
@@ -119,20 +119,20 @@ async function measureReplies(requests: readonly Request[]): Promise<number> {
     for (let next = remainingRequests.shift(); next; next = remainingRequests.shift())
       await (await fetch(next.url, { method: 'POST', body: next.body })).arrayBuffer()
   }
-  await Promise.all(Array.from({ length: REQUESTS_AT_ONCE }, sendRemaining))
+  await Promise.all(Array.from({ length: CONCURRENT_REQUEST_COUNT }, sendRemaining))
   return performance.now() - startTime
 }
 
 export async function measureSynchronisation(folder: string) {
-  const sample = await startSeparateServer()
-  const addresses = { platform: sample.url }
-  const host = await startHost({ folder, port: 0, allowedOrigins: [sample.url], addresses })
+  const sampleServer = await startSampleServerProcess()
+  const addresses = { platform: sampleServer.url }
+  const host = await startHost({ folder, port: 0, allowedOrigins: [sampleServer.url], addresses })
   const browser = await openBrowser(host.url)
   await browser.use(async (page) => {
     await page.getByRole('button', { name: '数据同步' }).click()
     const form = page.getByRole('dialog', { name: '从后台同步数据' })
-    await form.getByRole('combobox').first().fill(sample.account)
-    await form.locator('input[type="password"]').fill(sample.password)
+    await form.getByRole('combobox').first().fill(sampleServer.account)
+    await form.locator('input[type="password"]').fill(sampleServer.password)
     for (const checkbox of await form.getByRole('checkbox').all()) await checkbox.click()
   })
   const measureOnce = async (): Promise<SynchronisationTimes> => {
@@ -163,7 +163,7 @@ export async function measureSynchronisation(folder: string) {
 
   await browser.close()
   await host.close()
-  sample.close()
+  sampleServer.close()
   return {
     first: firstTimes.took,
     longestWait: firstTimes.longestWait,

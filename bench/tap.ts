@@ -14,11 +14,11 @@ export async function measureTap(context: BrowserContext, url: string): Promise<
   for (let round = 0; round < ROUNDS; round++) {
     const page = await context.newPage()
     await page.goto(url)
-    const card = page.getByRole('button', { name: '随访', exact: true })
-    await card.waitFor()
+    const visitsButton = page.getByRole('button', { name: '随访', exact: true })
+    await visitsButton.waitFor()
     await page.waitForTimeout(DATABASE_OPENING_MS)
     times.push(
-      await card.evaluate(
+      await visitsButton.evaluate(
         (element: HTMLElement) =>
           new Promise<number>((resolve) => {
             const start = performance.now()

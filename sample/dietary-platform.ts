@@ -3,7 +3,7 @@
  * /__records?kind=order returns the orders.
  */
 import { createDecipheriv, randomBytes } from 'node:crypto'
-import { DIETARY_CLIENT } from './data/settings'
+import { DIETARY_CREDENTIALS } from './data/settings'
 import type { SampleRecords } from './records'
 import type { ApiRequest } from './requests'
 import type { JsonRecord } from './values'
@@ -44,7 +44,7 @@ const createPlainDescription = (fields: Record<string, string>) =>
     .join('')
 
 // biome-ignore format: a table reads best with a line for each product
-const PRODUCTS: [name: string, category: number, price: unknown, description: string, image?: string][] = [
+const PRODUCT_DEFINITIONS: [name: string, category: number, price: unknown, description: string, image?: string][] = [
   ['决明子茶', 111, '28.50', createPlainDescription({ 疾病名称: '肝火亢盛', 症状: '头晕头胀', 剂量: '一次10克', 次数: '每日2次', 备注: '沸水冲泡' })],
   ['菊花枸杞茶', 111, 19.9, createStyledDescription({ 疾病名称: '肝火亢盛', 剂量: '一次6克', 次数: '每日1次' })],
   ['茯苓薏米粉', 112, undefined, '<div>健脾祛湿&nbsp;<b>每日一包</b></div>', 'http://pictures.invalid/missing.jpg'],
@@ -55,7 +55,7 @@ const PRODUCTS: [name: string, category: number, price: unknown, description: st
   ['百合杏仁羹', 131, 22, createPlainDescription({ 疾病名称: '肺气虚', 症状: '咳嗽痰多', 备注: '小火炖煮' })],
 ]
 
-const products = PRODUCTS.map(([store_name, cate_id, price, description, image = ''], i) => ({
+const products = PRODUCT_DEFINITIONS.map(([store_name, cate_id, price, description, image = ''], i) => ({
   id: 501 + i,
   store_name,
   cate_id: i % 2 ? cate_id : String(cate_id),
@@ -101,7 +101,7 @@ export class DietaryPlatform {
   constructor(private readonly records: () => SampleRecords) {}
 
   private login({ appid, appsecret }: JsonRecord) {
-    if (appid !== DIETARY_CLIENT.appid || appsecret !== DIETARY_CLIENT.appsecret)
+    if (appid !== DIETARY_CREDENTIALS.appid || appsecret !== DIETARY_CREDENTIALS.appsecret)
       return createErrorReply(401, '应用编号或密钥不正确')
     const token = randomBytes(24).toString('hex')
     const exp_time = Math.floor(Date.now() / 1000) + TOKEN_LIFETIME_SECONDS
@@ -109,7 +109,7 @@ export class DietaryPlatform {
     return createReply({ token, exp_time })
   }
 
-  private order(type: '1' | '2', doctor: unknown, cart: unknown, buyer: JsonRecord) {
+  private order(platformType: '1' | '2', doctor: unknown, cart: unknown, buyer: JsonRecord) {
     const order_id = `cp${Date.now()}${String(++this.lastOrder).padStart(4, '0')}`
     const orderedItems = toRecords(cart).map(({ product_id, num }) => {
       const { image, store_name, price } = products.find(({ id }) => String(id) === toText(product_id)) ?? {}
@@ -119,7 +119,7 @@ export class DietaryPlatform {
     const order = {
       order_id,
       doctor,
-      platformType: type,
+      platformType,
       status_name: '待付款',
       status: 0,
       paid: 0,
@@ -135,11 +135,11 @@ export class DietaryPlatform {
     return order
   }
 
-  private batch(type: '1' | '2', { batches }: JsonRecord, token: string) {
+  private batch(platformType: '1' | '2', { batches }: JsonRecord, token: string) {
     return createReply(
       toRecords(batches).map(({ doctor_ids, villager_list, cart, marks }) => {
         const buyers =
-          type === '1'
+          platformType === '1'
             ? toList(doctor_ids).map((doctor, i) => ({
                 doctor,
                 buyer: { mark: toList(marks)[i] },
@@ -152,7 +152,7 @@ export class DietaryPlatform {
                 },
               }))
         const placedOrders = buyers.map(
-          ({ doctor, buyer }) => [toText(doctor), this.order(type, doctor, cart, buyer)] as const,
+          ({ doctor, buyer }) => [toText(doctor), this.order(platformType, doctor, cart, buyer)] as const,
         )
         return {
           order_ids: Object.fromEntries(placedOrders.map(([doctor, { order_id }]) => [doctor, order_id])),

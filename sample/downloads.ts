@@ -1,9 +1,9 @@
 /** Downloads: reference data in one piece, and records in pages. */
 import type { SampleEntry } from './data'
 import { dictionaries } from './data/dictionaries'
-import { serviceData } from './data/service-packages'
+import { contractPageOptions } from './data/service-packages'
 import { createParameters } from './data/settings'
-import { createVillageFilter, users } from './data/staff'
+import { createGridFilter, users } from './data/staff'
 import { systemData } from './data/system-data'
 import type { SampleRecordKind, SampleRecords } from './records'
 import { RequestError } from './request-error'
@@ -11,10 +11,10 @@ import type { JsonRecord } from './values'
 
 export type RequestHandler = (request: JsonRecord, records: SampleRecords) => unknown
 
-function readCount(request: JsonRecord, name: string): number {
-  const count = Number(request[name])
-  if (!Number.isInteger(count) || count < 1) throw new RequestError(400, `参数 ${name} 不正确`)
-  return count
+function readPositiveInteger(request: JsonRecord, name: string): number {
+  const value = Number(request[name])
+  if (!Number.isInteger(value) || value < 1) throw new RequestError(400, `参数 ${name} 不正确`)
+  return value
 }
 
 /** Returns the records that the account may see. If a record has no grid, that of the resident's archive counts. */
@@ -23,7 +23,7 @@ function findVisibleEntries(
   records: SampleRecords,
   kind: SampleRecordKind,
 ): SampleEntry[] {
-  const isVisibleGrid = createVillageFilter(account)
+  const isVisibleGrid = createGridFilter(account)
   const getGrid = (entry: SampleEntry) =>
     entry.read().divisionId || records.of('archive', entry.certNumId)[0]?.read().divisionId
   return isVisibleGrid
@@ -33,8 +33,8 @@ function findVisibleEntries(
 
 function createPage(request: JsonRecord, records: SampleRecords, kind: SampleRecordKind) {
   const entries = findVisibleEntries(request, records, kind)
-  const current = readCount(request, 'current')
-  const size = readCount(request, 'size')
+  const current = readPositiveInteger(request, 'current')
+  const size = readPositiveInteger(request, 'size')
   const start = (current - 1) * size
   return {
     records: entries.slice(start, start + size).map((entry) => entry.read()),
@@ -50,7 +50,7 @@ export const downloadHandlers: Record<string, RequestHandler> = {
   'app/down/dictionary-map': () => dictionaries,
   'app/down/sys/data': () => systemData,
   'app/down/params/list': (_request, { address }) => createParameters(address),
-  'app/down/sys/famContractSerData': () => serviceData,
+  'app/down/sys/famContractSerData': () => contractPageOptions,
 
   'app/down/sys/baseInfoData': (request, records) => createPage(request, records, 'archive').records,
   'app/down/sys/famContractFormData': (request, records) => createPage(request, records, 'family').records,

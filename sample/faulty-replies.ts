@@ -14,7 +14,7 @@ export interface Reply {
 /** Applies the fault rules to an answer. Returns undefined if the connection is to be broken. */
 export async function answerWithFaults(
   rules: FaultRule[],
-  answer: () => unknown,
+  getAnswer: () => unknown,
 ): Promise<Reply | undefined> {
   const findRule = (kind: FaultRule['answer']) => rules.find((rule) => rule.answer === kind)
 
@@ -27,16 +27,16 @@ export async function answerWithFaults(
   const fixedReplyRule = findRule('reply')
   if (fixedReplyRule) return { status: 200, body: toJson(fixedReplyRule.body) }
 
-  const replyData = answer()
+  const replyData = getAnswer()
   return findRule('lose') ? undefined : { status: 200, body: toJson(replyData) }
 }
 
 /** Answers a request to the system server or the client server. */
 export const answerRecordRequest = (
-  call: ApiRequest,
+  request: ApiRequest,
   records: SampleRecords,
   rules: FaultRule[],
-): Promise<Reply | undefined> => answerWithFaults(rules, () => createEnvelope(call, records, rules))
+): Promise<Reply | undefined> => answerWithFaults(rules, () => createReplyEnvelope(request, records, rules))
 
 const insertNull = (list: unknown[]) => (list.length ? [list[0], null, ...list.slice(1)] : list)
 const omitSomeGrids = (list: unknown[]) =>
@@ -61,7 +61,7 @@ function changeLists(data: unknown, change: (list: unknown[]) => unknown[]): unk
   )
 }
 
-function createEnvelope(call: ApiRequest, records: SampleRecords, rules: FaultRule[]) {
+function createReplyEnvelope(request: ApiRequest, records: SampleRecords, rules: FaultRule[]) {
   const hasRule = (kind: FaultRule['answer']) => rules.some((rule) => rule.answer === kind)
   /** Without an ID number, returns the message if the whole request is to be refused. */
   const getRefusalMessage = (certNumId?: string) => {
@@ -71,8 +71,10 @@ function createEnvelope(call: ApiRequest, records: SampleRecords, rules: FaultRu
   try {
     const refusalMessage = getRefusalMessage()
     if (refusalMessage) throw new RequestError(500, refusalMessage)
-    const effectiveCall = hasRule('repeat') ? { ...call, body: { ...call.body, current: 1 } } : call
-    let data = answerRequest(effectiveCall, records, getRefusalMessage)
+    const effectiveRequest = hasRule('repeat')
+      ? { ...request, body: { ...request.body, current: 1 } }
+      : request
+    let data = answerRequest(effectiveRequest, records, getRefusalMessage)
     if (hasRule('fewer')) data = changeLists(data, removeFirstMembers)
     if (hasRule('shuffle')) data = changeLists(data, (list) => list.toReversed())
     if (hasRule('no-grid')) data = changeLists(data, omitSomeGrids)

@@ -1,8 +1,8 @@
 import type { SampleRecords } from './records'
 import { type JsonRecord, omitKeys, toRecords, toText } from './values'
 
-const createHouseNumber = (form: JsonRecord, records: SampleRecords) =>
-  `${toText(form.divisionId)}${records.newId().slice(-5)}`
+const createHouseNumber = (record: JsonRecord, records: SampleRecords) =>
+  `${toText(record.divisionId)}${records.newId().slice(-5)}`
 
 /**
  * Gives a contract without a number the one of the stored contract with the same signing time. If there is none, or the
@@ -25,14 +25,15 @@ function addContractNumber(
 
 /** Removes the columns of the device's database, and adds the household's number and those of its contracts. */
 export function toStoredHousehold(
-  item: JsonRecord,
+  sentHousehold: JsonRecord,
   records: SampleRecords,
   storedHousehold: JsonRecord,
 ): JsonRecord {
-  const contracts = toRecords(item.contractFormList)
+  const contracts = toRecords(sentHousehold.contractFormList)
   return {
-    ...omitKeys(item, 'itemId', 'reason', 'uploadStatus', 'createDate', 'familyMembers'),
-    houseNum: toText(item.houseNum || storedHousehold.houseNum) || createHouseNumber(item, records),
+    ...omitKeys(sentHousehold, 'itemId', 'reason', 'uploadStatus', 'createDate', 'familyMembers'),
+    houseNum:
+      toText(sentHousehold.houseNum || storedHousehold.houseNum) || createHouseNumber(sentHousehold, records),
     contractFormList: contracts.map((contract) =>
       addContractNumber(contract, records, storedHousehold, contracts),
     ),

@@ -25,7 +25,7 @@ export interface SampleServer {
   close(): Promise<void>
 }
 
-interface SampleSettings {
+interface SampleServerSettings {
   /** With 0, the system selects a free port. */
   port: number
   /** "large" has 5,000 residents and 50,000 visits. */
@@ -33,14 +33,14 @@ interface SampleSettings {
 }
 
 /** The request that stores questionnaire templates sends a list instead of an object. */
-const toBody = (sent: unknown) => (Array.isArray(sent) ? { ...sent } : toRecord(sent))
+const toBody = (sentJson: unknown) => (Array.isArray(sentJson) ? { ...sentJson } : toRecord(sentJson))
 
 const readSizeSetting = (): SampleSize => (process.env.SAMPLE_SIZE === 'large' ? 'large' : 'usual')
 
 export async function startSampleServer({
   port,
   size = readSizeSetting(),
-}: SampleSettings): Promise<SampleServer> {
+}: SampleServerSettings): Promise<SampleServer> {
   let address = ''
   const createRecords = () => Object.assign(new SampleRecords(size), { address })
   let records = createRecords()
@@ -48,8 +48,10 @@ export async function startSampleServer({
   const dietaryPlatform = new DietaryPlatform(() => records)
   records.hasTwins = faults.has('twins')
 
-  function applyControl(sent: unknown): void {
-    for (const rule of Array.isArray(sent) ? toRecords(sent) : [toRecord(sent)]) {
+  function applyControl(controlMessage: unknown): void {
+    for (const rule of Array.isArray(controlMessage)
+      ? toRecords(controlMessage)
+      : [toRecord(controlMessage)]) {
       if (rule.reset) {
         faults.clear()
         records = createRecords()
@@ -67,12 +69,17 @@ export async function startSampleServer({
     const [, root, path] = /^\/(korvel-sys|korvel-pc|outapi)\/(.+)/.exec(pathname) ?? []
     if (root && path) {
       const method = request.method ?? 'GET'
-      const call = { root, method, path, body: method === 'GET' ? query : toBody(fromJson(requestText)) }
-      const rules = faults.take(call)
-      if (root !== 'outapi') return answerRecordRequest(call, records, rules)
+      const apiRequest = {
+        root,
+        method,
+        path,
+        body: method === 'GET' ? query : toBody(fromJson(requestText)),
+      }
+      const rules = faults.take(apiRequest)
+      if (root !== 'outapi') return answerRecordRequest(apiRequest, records, rules)
       const { 'authori-zation': token, 'platform-type': type } = request.headers
       const headers = { authorization: String(token ?? ''), platformType: String(type ?? '') }
-      return answerWithFaults(rules, () => dietaryPlatform.answer(call, headers))
+      return answerWithFaults(rules, () => dietaryPlatform.answer(apiRequest, headers))
     }
     if (pathname === '/__control') {
       applyControl(JSON.parse(requestText))

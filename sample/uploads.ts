@@ -21,7 +21,7 @@ interface UploadDefinition {
    */
   knownBy?: keyof typeof MATCH_CHECKS
   /** Converts an uploaded record into the stored form. `storedRecord` is its previous version. */
-  write?: (item: JsonRecord, records: SampleRecords, storedRecord: JsonRecord) => JsonRecord
+  write?: (sentRecord: JsonRecord, records: SampleRecords, storedRecord: JsonRecord) => JsonRecord
   /** Converts the stored record into the reply. */
   answer?: (record: JsonRecord, records: SampleRecords) => JsonRecord
 }
@@ -34,10 +34,10 @@ const VALUE_CHECKS = {
   list: Array.isArray,
 }
 
-function findShapeError(item: JsonRecord, shape: UploadDefinition['shape'] = {}): string {
+function findShapeError(sentRecord: JsonRecord, shape: UploadDefinition['shape'] = {}): string {
   for (const [shapeKey, valueType] of Object.entries(shape)) {
     const name = shapeKey.replace('?', '')
-    const value = item[name]
+    const value = sentRecord[name]
     if (toText(value) === '' && valueType !== 'list') {
       if (name === shapeKey) return `${name} 不能为空`
     } else if ((value !== undefined || name === shapeKey) && !VALUE_CHECKS[valueType](value))
@@ -49,24 +49,32 @@ function findShapeError(item: JsonRecord, shape: UploadDefinition['shape'] = {})
 /** Checks whether an uploaded record and a stored one of the same resident are the same record. */
 const MATCH_CHECKS = {
   resident: () => true,
-  day: (item: JsonRecord, storedRecord: JsonRecord) =>
-    toText(storedRecord.followupDate) === toText(item.followupDate || item.visitDate),
-  exam: (item: JsonRecord, storedRecord: JsonRecord) => storedRecord.examDate === item.examDate,
-  barcode: (item: JsonRecord, storedRecord: JsonRecord) => storedRecord.barcodeNum === item.barcodeNum,
+  day: (sentRecord: JsonRecord, storedRecord: JsonRecord) =>
+    toText(storedRecord.followupDate) === toText(sentRecord.followupDate || sentRecord.visitDate),
+  exam: (sentRecord: JsonRecord, storedRecord: JsonRecord) => storedRecord.examDate === sentRecord.examDate,
+  barcode: (sentRecord: JsonRecord, storedRecord: JsonRecord) =>
+    storedRecord.barcodeNum === sentRecord.barcodeNum,
   /** A head can have several households. */
-  household: (item: JsonRecord, storedRecord: JsonRecord) => storedRecord.houseNum === item.houseNum,
+  household: (sentRecord: JsonRecord, storedRecord: JsonRecord) =>
+    storedRecord.houseNum === sentRecord.houseNum,
 }
 
-const getIdNumber = (item: JsonRecord) => toText(item.certNumId || item.idcard || item.headCertNum)
+const getIdNumber = (sentRecord: JsonRecord) =>
+  toText(sentRecord.certNumId || sentRecord.idcard || sentRecord.headCertNum)
 
-const getOrCreateBarcode = (item: JsonRecord, records: SampleRecords, storedRecord: JsonRecord) =>
-  toText(item.barcodeNum || storedRecord.barcodeNum) || `8${records.newId().slice(-11)}`
+const getOrCreateBarcode = (sentRecord: JsonRecord, records: SampleRecords, storedRecord: JsonRecord) =>
+  toText(sentRecord.barcodeNum || storedRecord.barcodeNum) || `8${records.newId().slice(-11)}`
 
-const toStoredArchive = (item: JsonRecord, records: SampleRecords, storedRecord: JsonRecord): JsonRecord => ({
-  ...item,
+const toStoredArchive = (
+  sentRecord: JsonRecord,
+  records: SampleRecords,
+  storedRecord: JsonRecord,
+): JsonRecord => ({
+  ...sentRecord,
   infoNum:
-    toText(item.infoNum || storedRecord.infoNum) || `${toText(item.divisionId)}${records.newId().slice(-5)}`,
-  barcodeNum: getOrCreateBarcode(item, records, storedRecord),
+    toText(sentRecord.infoNum || storedRecord.infoNum) ||
+    `${toText(sentRecord.divisionId)}${records.newId().slice(-5)}`,
+  barcodeNum: getOrCreateBarcode(sentRecord, records, storedRecord),
 })
 
 /** For these kinds of visits, the server keeps a drug that an upload lacks until the device reports it as removed. */
@@ -74,36 +82,38 @@ const KINDS_REPORTING_REMOVED_DRUGS = ['hypertension', 'diabetes']
 
 function mergeDrugs(
   kind: SampleRecordKind,
-  item: JsonRecord,
+  sentRecord: JsonRecord,
   storedRecord: JsonRecord,
-  list: string,
+  drugListKey: string,
 ): JsonRecord[] {
-  const sentDrugs = toRecords(item[list])
+  const sentDrugs = toRecords(sentRecord[drugListKey])
   if (!KINDS_REPORTING_REMOVED_DRUGS.includes(kind)) return sentDrugs
   const handledDrugIds = [
-    ...toText(item.removeMedicineRecordIds).split(','),
+    ...toText(sentRecord.removeMedicineRecordIds).split(','),
     ...sentDrugs.map((drug) => toText(drug.medicineId)),
   ]
   return [
     ...sentDrugs,
-    ...toRecords(storedRecord[list]).filter(({ medicineId }) => !handledDrugIds.includes(toText(medicineId))),
+    ...toRecords(storedRecord[drugListKey]).filter(
+      ({ medicineId }) => !handledDrugIds.includes(toText(medicineId)),
+    ),
   ]
 }
 
 /** Returns the `write` function for a kind of visit. It gives the visit and its drugs their identifiers. */
 const createVisitWriter =
   (kind: SampleRecordKind, drugList?: string) =>
-  (item: JsonRecord, records: SampleRecords, storedRecord: JsonRecord) => {
-    const date = toText(item.followupDate || item.visitDate)
-    const dates = records.of(kind, getIdNumber(item)).map((entry) => toText(entry.read().followupDate))
+  (sentRecord: JsonRecord, records: SampleRecords, storedRecord: JsonRecord) => {
+    const date = toText(sentRecord.followupDate || sentRecord.visitDate)
+    const dates = records.of(kind, getIdNumber(sentRecord)).map((entry) => toText(entry.read().followupDate))
     return {
-      ...omitKeys(item, 'removeMedicineRecordIds'),
+      ...omitKeys(sentRecord, 'removeMedicineRecordIds'),
       followupDate: date,
-      visitId: toText(item.visitId) || records.newId(),
-      examNum: toText(item.examNum) || `S${records.newId().slice(3, 15)}`,
+      visitId: toText(sentRecord.visitId) || records.newId(),
+      examNum: toText(sentRecord.examNum) || `S${records.newId().slice(3, 15)}`,
       addFollowUpTimes: countAdditionalVisits(date, [...new Set([...dates, date])]),
       ...(drugList && {
-        [drugList]: mergeDrugs(kind, item, storedRecord, drugList).map((drug) => ({
+        [drugList]: mergeDrugs(kind, sentRecord, storedRecord, drugList).map((drug) => ({
           ...drug,
           id: toText(drug.id) || records.newId(),
           medicineId: toText(drug.medicineId) || records.newId(),
@@ -124,42 +134,44 @@ const SERVER_KEYS_BY_DEVICE_KEY = {
 
 /** Merges the upload into the stored visit, because devices send only some of its fields. */
 function toStoredGeneralVisit(
-  item: JsonRecord,
+  sentRecord: JsonRecord,
   records: SampleRecords,
   storedRecord: JsonRecord,
 ): JsonRecord {
-  const resident = records.of('archive', getIdNumber(item))[0]?.read()
-  const renamedEntries = Object.entries(SERVER_KEYS_BY_DEVICE_KEY).filter(([name]) => toText(item[name]))
+  const archive = records.of('archive', getIdNumber(sentRecord))[0]?.read()
+  const renamedEntries = Object.entries(SERVER_KEYS_BY_DEVICE_KEY).filter(([name]) =>
+    toText(sentRecord[name]),
+  )
   return {
     ...storedRecord,
     ...omitKeys(
-      createVisitWriter('general')(item, records, storedRecord),
+      createVisitWriter('general')(sentRecord, records, storedRecord),
       'idcard',
       'nextFlupDate',
       ...Object.keys(SERVER_KEYS_BY_DEVICE_KEY),
     ),
-    ...Object.fromEntries(renamedEntries.map(([name, serverKey]) => [serverKey, item[name]])),
-    certNumId: getIdNumber(item),
-    followupType: toText(item.followupType) || '常规随访',
-    residentId: resident?.id,
-    residentName: resident?.residentName ?? item.residentName,
+    ...Object.fromEntries(renamedEntries.map(([name, serverKey]) => [serverKey, sentRecord[name]])),
+    certNumId: getIdNumber(sentRecord),
+    followupType: toText(sentRecord.followupType) || '常规随访',
+    residentId: archive?.id,
+    residentName: archive?.residentName ?? sentRecord.residentName,
   }
 }
 
 /** Devices send a day as midnight in UTC. Any other time is converted to China's time zone. */
-function formatDayOrTime(sent: unknown): string {
-  const time = dayjs(Number(sent)).toISOString()
-  if (time.endsWith('T00:00:00.000Z')) return time.slice(0, 10)
-  return dayjs(Number(sent)).add(8, 'hour').toISOString().slice(0, 19).replace('T', ' ')
+function formatDayOrTime(sentTime: unknown): string {
+  const isoTime = dayjs(Number(sentTime)).toISOString()
+  if (isoTime.endsWith('T00:00:00.000Z')) return isoTime.slice(0, 10)
+  return dayjs(Number(sentTime)).add(8, 'hour').toISOString().slice(0, 19).replace('T', ' ')
 }
 
-function toStoredContract(item: JsonRecord, records: SampleRecords): JsonRecord {
+function toStoredContract(sentRecord: JsonRecord, records: SampleRecords): JsonRecord {
   return {
-    ...omitKeys(item, 'uploadStatus', 'reason', 'accountDoctor'),
-    no: toText(item.no) || `GR${records.newId().slice(-8)}`,
-    contractorId: toText(item.contractorId) || records.newId(),
-    signaTime: formatDayOrTime(item.signaTime),
-    validTermYear: formatDayOrTime(item.validTermYear),
+    ...omitKeys(sentRecord, 'uploadStatus', 'reason', 'accountDoctor'),
+    no: toText(sentRecord.no) || `GR${records.newId().slice(-8)}`,
+    contractorId: toText(sentRecord.contractorId) || records.newId(),
+    signaTime: formatDayOrTime(sentRecord.signaTime),
+    validTermYear: formatDayOrTime(sentRecord.validTermYear),
   }
 }
 
@@ -241,9 +253,9 @@ const UPLOAD_DEFINITIONS: Record<string, UploadDefinition> = {
     lists: ['pushDatas'],
     deviceId: true,
     knownBy: 'exam',
-    write: (item, records, storedRecord) => ({
-      ...item,
-      barcodeNum: getOrCreateBarcode(item, records, storedRecord),
+    write: (sentRecord, records, storedRecord) => ({
+      ...sentRecord,
+      barcodeNum: getOrCreateBarcode(sentRecord, records, storedRecord),
     }),
   },
   'pc/checklst/appUploadChineseMedicineDataOnce': {
@@ -290,34 +302,35 @@ export function receiveUpload(
   const definition = UPLOAD_DEFINITIONS[path]
   if (!definition) return undefined
   const { kind, lists, deviceId, shape, knownBy, write, answer } = definition
-  const items = lists.map((name) => body[name]).find(Array.isArray)
-  if (!items) throw new RequestError(400, `缺少参数 ${lists[0]}`)
+  const sentRecords = lists.map((name) => body[name]).find(Array.isArray)
+  if (!sentRecords) throw new RequestError(400, `缺少参数 ${lists[0]}`)
   if (deviceId && body.deviceId === undefined) throw new RequestError(400, '缺少参数 deviceId')
 
   const doctor = users.find(({ account }) => account === body.account)?.doctorInfo
-  return toRecords(items).map((item) => {
-    const certNumId = getIdNumber(item)
+  return toRecords(sentRecords).map((sentRecord) => {
+    const certNumId = getIdNumber(sentRecord)
     const hasValidIdentity = validIdCard(certNumId) || (knownBy === 'barcode' && !certNumId)
     const failMsg =
-      getRefusalMessage(certNumId) ?? (hasValidIdentity ? findShapeError(item, shape) : '身份证号码不正确')
-    const { followupDate, barcodeNum } = item
+      getRefusalMessage(certNumId) ??
+      (hasValidIdentity ? findShapeError(sentRecord, shape) : '身份证号码不正确')
+    const { followupDate, barcodeNum } = sentRecord
     if (failMsg) return { code: '1', failMsg, data: { certNumId, followupDate, barcodeNum, failMsg } }
 
     const getResidentEntries = () => records.of(kind, certNumId)
-    const sentId = toText(item.itemId || item.id)
+    const sentId = toText(sentRecord.itemId || sentRecord.id)
     const storedEntry =
       records.get(kind, sentId) ??
       // A new record that is sent again still has the device's identifier.
       getResidentEntries().find((entry) => sentId && entry.sentAs === sentId) ??
-      (knownBy && getResidentEntries().find((entry) => MATCH_CHECKS[knownBy](item, entry.read())))
+      (knownBy && getResidentEntries().find((entry) => MATCH_CHECKS[knownBy](sentRecord, entry.read())))
     const id = storedEntry?.id ?? records.newId()
     const storedRecord = storedEntry?.read() ?? {}
     const record = {
-      ...(write ? write(item, records, storedRecord) : item),
+      ...(write ? write(sentRecord, records, storedRecord) : sentRecord),
       id,
       versionNo: Number(storedRecord.versionNo ?? 0) + 1,
-      inputter: toText(item.inputter) || doctor?.name,
-      inputterId: toText(item.inputterId) || doctor?.doctorNo,
+      inputter: toText(sentRecord.inputter) || doctor?.name,
+      inputterId: toText(sentRecord.inputterId) || doctor?.doctorNo,
       updateTime: dayjs().format('YYYY-MM-DD HH:mm:ss'),
     }
     records.put(kind, id, certNumId, record, storedEntry?.sentAs ?? sentId)

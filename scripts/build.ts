@@ -7,18 +7,18 @@ import { compressFiles } from './compress'
 
 const projectFolder = fileURLToPath(new URL('..', import.meta.url))
 
-const application = {
+const applicationBuild = {
   root: '.',
   sources: ['src', 'public', 'index.html', 'vite.config.ts', 'package.json', 'package-lock.json'],
   output: 'dist',
   alias: [] as { find: RegExp; replacement: string }[],
 }
 
-const builds = {
-  application,
+const buildDefinitions = {
+  application: applicationBuild,
   /** The application without its guards, to measure what they cost. */
   unguarded: {
-    ...application,
+    ...applicationBuild,
     output: '.cache/unguarded',
     alias: [{ find: /^\.\/guards$/, replacement: join(projectFolder, 'bench/no-guards.ts') }],
   },
@@ -34,14 +34,15 @@ const builds = {
 const rolldownOptions = { checks: { pluginTimings: false } }
 
 /** Returns the build folder without building. Tests run in parallel and use the build that was made before them. */
-export const getBuildFolder = (name: keyof typeof builds): string => join(projectFolder, builds[name].output)
+export const getBuildFolder = (name: keyof typeof buildDefinitions): string =>
+  join(projectFolder, buildDefinitions[name].output)
 
 /** Builds if a source is newer than the last build. Returns the build folder. */
-export async function buildIfNeeded(name: keyof typeof builds): Promise<string> {
-  const { root, sources, alias } = builds[name]
-  const folder = getBuildFolder(name)
+export async function buildIfNeeded(name: keyof typeof buildDefinitions): Promise<string> {
+  const { root, sources, alias } = buildDefinitions[name]
+  const buildFolder = getBuildFolder(name)
   const startTime = new Date()
-  if (getLatestChangeTime(sources) <= getChangeTime(join(folder, 'index.html'))) return folder
+  if (getLatestChangeTime(sources) <= getChangeTime(join(buildFolder, 'index.html'))) return buildFolder
 
   console.log(`Building the ${name}…`)
   // Builds into a new folder and then moves it, so that a failed build leaves the last one intact.
@@ -57,12 +58,12 @@ export async function buildIfNeeded(name: keyof typeof builds): Promise<string> 
     await compressFiles(newFolder)
     // If a source changes during the build, the next start builds again.
     utimesSync(join(newFolder, 'index.html'), startTime, startTime)
-    rmSync(folder, { recursive: true, force: true })
-    renameSync(newFolder, folder)
+    rmSync(buildFolder, { recursive: true, force: true })
+    renameSync(newFolder, buildFolder)
   } finally {
     rmSync(newFolder, { recursive: true, force: true })
   }
-  return folder
+  return buildFolder
 }
 
 function getLatestChangeTime(sources: string[]): number {

@@ -6,11 +6,11 @@ import { brotliCompress, gzip } from 'node:zlib'
 import { encodings } from '../server/files'
 
 const compressors = { br: promisify(brotliCompress), gzip: promisify(gzip) }
-const COMPRESSIBLE_FILES = /\.(css|html|js|json|mjs|svg|wasm|webmanifest)$/
+const COMPRESSIBLE_FILE_PATTERN = /\.(css|html|js|json|mjs|svg|wasm|webmanifest)$/
 
 export async function compressFiles(folder: string): Promise<void> {
   const fileNames = (await readdir(folder, { recursive: true })).filter((name) =>
-    COMPRESSIBLE_FILES.test(name),
+    COMPRESSIBLE_FILE_PATTERN.test(name),
   )
   await Promise.all(
     fileNames.map(async (name) => {

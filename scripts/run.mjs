@@ -5,21 +5,21 @@
 import { execSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 
-const project = new URL('../', import.meta.url)
+const projectFolder = new URL('../', import.meta.url)
 
 // Checks the version first: npm would install the packages anyway, and they would fail with unclear messages.
-const { engines } = JSON.parse(readFileSync(new URL('package.json', project), 'utf8'))
-const requiredVersion = engines.node.replace('>=', '')
-if (process.versions.node.localeCompare(requiredVersion, 'en', { numeric: true }) < 0) {
+const { engines } = JSON.parse(readFileSync(new URL('package.json', projectFolder), 'utf8'))
+const requiredNodeVersion = engines.node.replace('>=', '')
+if (process.versions.node.localeCompare(requiredNodeVersion, 'en', { numeric: true }) < 0) {
   console.error(
-    `Node ${requiredVersion} or newer is needed, and this is ${process.versions.node}. See https://nodejs.org`,
+    `Node ${requiredNodeVersion} or newer is needed, and this is ${process.versions.node}. See https://nodejs.org`,
   )
   process.exit(1)
 }
 
 function readLockedPackages(lockFile) {
   try {
-    return JSON.parse(readFileSync(new URL(lockFile, project), 'utf8')).packages
+    return JSON.parse(readFileSync(new URL(lockFile, projectFolder), 'utf8')).packages
   } catch {
     return {}
   }
@@ -27,16 +27,19 @@ function readLockedPackages(lockFile) {
 
 // Ignores optional packages, because npm installs only those for this system.
 const installedPackages = readLockedPackages('node_modules/.package-lock.json')
-const isUpToDate = Object.entries(readLockedPackages('package-lock.json')).every(
+const arePackagesUpToDate = Object.entries(readLockedPackages('package-lock.json')).every(
   ([path, { version, optional }]) => !path || optional || installedPackages[path]?.version === version,
 )
 
-if (!isUpToDate) {
+if (!arePackagesUpToDate) {
   console.log('Installing packages…')
-  execSync('npm ci --include=dev --no-audit --no-fund --loglevel=error', { cwd: project, stdio: 'inherit' })
+  execSync('npm ci --include=dev --no-audit --no-fund --loglevel=error', {
+    cwd: projectFolder,
+    stdio: 'inherit',
+  })
 }
 
 // Runs the program in this process, so that stopping the process stops the program.
 const { register } = await import('tsx/esm/api')
 register()
-await import(new URL(process.argv[2], project).href)
+await import(new URL(process.argv[2], projectFolder).href)

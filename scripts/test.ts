@@ -2,7 +2,7 @@
 import { spawnSync } from 'node:child_process'
 import { readFileSync, rmSync } from 'node:fs'
 
-interface TestCount {
+interface CheckResult {
   passed: number
   failed: number
 }
@@ -14,7 +14,7 @@ rmSync(browserReportPath, { force: true })
 // Some tools colour their output in any CI, even when it goes into a file.
 if (!process.stdout.isTTY) process.env.NO_COLOR = '1'
 
-const counts = [
+const checkResults = [
   runCheck('Types', 'vue-tsc --noEmit'),
   runCheck('Lint', 'biome check'),
   runCheck(
@@ -30,23 +30,23 @@ const counts = [
     return { passed: expected + flaky, failed: unexpected }
   }),
 ]
-const getTotal = (key: keyof TestCount) => counts.reduce((sum, count) => sum + count[key], 0)
+const getTotal = (key: keyof CheckResult) => checkResults.reduce((sum, result) => sum + result[key], 0)
 console.log(`\n${getTotal('passed')} passed, ${getTotal('failed')} failed`)
 process.exitCode = getTotal('failed') ? 1 : 0
 
-function runCheck(name: string, command: string, countTests?: () => TestCount): TestCount {
+function runCheck(name: string, command: string, readTestCounts?: () => CheckResult): CheckResult {
   console.log(`\n${name}`)
-  let count: TestCount = { passed: 0, failed: 0 }
+  let result: CheckResult = { passed: 0, failed: 0 }
   try {
     const { status } = spawnSync(command, { shell: true, stdio: 'inherit' })
-    if (countTests) count = countTests()
+    if (readTestCounts) result = readTestCounts()
     // A test runner can also fail although no test does, for example if a test file doesn't load.
-    if (status !== 0) count.failed ||= 1
+    if (status !== 0) result.failed ||= 1
   } catch (error) {
     console.error(error instanceof Error ? error.message : error)
-    count.failed ||= 1
+    result.failed ||= 1
   }
-  return count
+  return result
 }
 
 function readJson(path: string) {

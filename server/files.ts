@@ -55,11 +55,11 @@ export async function loadFiles(folder: string): Promise<StaticFiles> {
 }
 
 async function readCompressedCopies(path: string): Promise<StaticFile['copies']> {
-  const copies = encodings.map(async ({ name, ending }) => ({
+  const copyPromises = encodings.map(async ({ name, ending }) => ({
     encoding: name,
     body: await readFile(path + ending).catch(() => undefined),
   }))
-  return (await Promise.all(copies)).flatMap(({ encoding, body }) => (body ? [{ encoding, body }] : []))
+  return (await Promise.all(copyPromises)).flatMap(({ encoding, body }) => (body ? [{ encoding, body }] : []))
 }
 
 export function sendFile(files: StaticFiles, request: IncomingMessage, response: ServerResponse): void {

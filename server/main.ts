@@ -12,21 +12,23 @@ const samplePort = readPortSetting('SAMPLE_PORT', 8090)
 const sampleOrigin = `http://localhost:${samplePort}`
 const allowedOrigins = readOriginsSetting('ALLOWED_ORIGINS', [sampleOrigin])
 
-const folder = await buildIfNeeded('application')
+const applicationFolder = await buildIfNeeded('application')
 const addresses = {
   platform: process.env.PLATFORM_URL ?? allowedOrigins[0],
   ecg: process.env.ECG_URL,
 }
-const report = (text: string) => console.log(dayjs().format('YYYY-MM-DD HH:mm:ss'), text)
-const settings = { folder, port, allowedOrigins, addresses, report }
-const host = await startHost(settings).catch(exitWithPortHint('PORT', port))
+const logWithTime = (text: string) => console.log(dayjs().format('YYYY-MM-DD HH:mm:ss'), text)
+const hostSettings = { folder: applicationFolder, port, allowedOrigins, addresses, report: logWithTime }
+const host = await startHost(hostSettings).catch(createPortErrorHandler('PORT', port))
 console.log(`The application:  ${host.url}`)
 if (allowedOrigins.includes(sampleOrigin)) {
   const { startSampleServer } = await import('../sample/main')
-  const sample = await startSampleServer({ port: samplePort }).catch(
-    exitWithPortHint('SAMPLE_PORT', samplePort),
+  const sampleServer = await startSampleServer({ port: samplePort }).catch(
+    createPortErrorHandler('SAMPLE_PORT', samplePort),
   )
-  console.log(`Sample server:    ${sample.url}  account ${sample.account}, password ${sample.password}`)
+  console.log(
+    `Sample server:    ${sampleServer.url}  account ${sampleServer.account}, password ${sampleServer.password}`,
+  )
 } else {
   console.log(`Servers:          ${allowedOrigins.join(', ')}`)
 }
@@ -37,12 +39,12 @@ if (process.env.npm_lifecycle_event) {
   setInterval(() => process.ppid !== shellPid && process.exit(), 500)
 }
 
-function exitWithPortHint(setting: string, port: number) {
+function createPortErrorHandler(settingName: string, port: number) {
   return (error: NodeJS.ErrnoException): never => {
     // Windows reserves some ports, and other systems those below 1024.
     const reason = { EADDRINUSE: 'is in use', EACCES: 'is kept by the system' }[error.code ?? '']
     if (!reason) throw error
-    const suggestedSetting = `${setting}=${port + 1000}`
+    const suggestedSetting = `${settingName}=${port + 1000}`
     const command =
       process.platform === 'win32'
         ? `cmd /c "set ${suggestedSetting}&& npm start"`

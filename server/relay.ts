@@ -84,9 +84,9 @@ const FORMER_REQUEST_ID_HEADER = 'x-request-id'
 const MAX_REQUEST_ID_LENGTH = 100
 const REQUEST_ID_LIFETIME_MS = 10 * 60_000
 const REPEATED_REQUEST_ERROR = new RelayError('no-reply', '与平台的连接中断')
-const FOREIGN_REQUEST_ERROR = new RelayError('refused', '只转发本应用的请求')
+const NOT_FROM_APPLICATION_ERROR = new RelayError('refused', '只转发本应用的请求')
 /** The host doesn't report these errors, because no server caused them. */
-const UNREPORTED_ERRORS: readonly RelayError[] = [REPEATED_REQUEST_ERROR, FOREIGN_REQUEST_ERROR]
+const UNREPORTED_ERRORS: readonly RelayError[] = [REPEATED_REQUEST_ERROR, NOT_FROM_APPLICATION_ERROR]
 
 /** After this time the host reports the server, because the application may give up before the connection fails. */
 const SLOW_CONNECTION_MS = 10_000
@@ -104,12 +104,12 @@ export function createRelay({
   const receivedRequestIds = new Set<string>()
 
   /** Rejects a repeated order or upload, because the server may have processed it the first time. */
-  function rejectRepeatedRequest(id: unknown): void {
-    if (typeof id !== 'string') return
-    if (id.length > MAX_REQUEST_ID_LENGTH) throw new RelayError('refused', '请求编号过长')
-    if (receivedRequestIds.has(id)) throw REPEATED_REQUEST_ERROR
-    receivedRequestIds.add(id)
-    setTimeout(() => receivedRequestIds.delete(id), REQUEST_ID_LIFETIME_MS).unref()
+  function rejectRepeatedRequest(requestId: unknown): void {
+    if (typeof requestId !== 'string') return
+    if (requestId.length > MAX_REQUEST_ID_LENGTH) throw new RelayError('refused', '请求编号过长')
+    if (receivedRequestIds.has(requestId)) throw REPEATED_REQUEST_ERROR
+    receivedRequestIds.add(requestId)
+    setTimeout(() => receivedRequestIds.delete(requestId), REQUEST_ID_LIFETIME_MS).unref()
   }
 
   return async (request, response) => {
@@ -124,22 +124,22 @@ export function createRelay({
     })
     const timeoutSignal = AbortSignal.timeout(timeout)
     const signal = AbortSignal.any([abortController.signal, timeoutSignal])
-    let url: URL | undefined
+    let targetUrl: URL | undefined
     let isReported = false
     const reportOnce = (message: string, cause?: unknown) => {
       const { code } = (cause ?? {}) as NodeJS.ErrnoException
-      if (!isReported) report([url?.origin, message, code].filter(Boolean).join(' '))
+      if (!isReported) report([targetUrl?.origin, message, code].filter(Boolean).join(' '))
       isReported = true
     }
     try {
       const { method = '' } = request
-      if (!isFromApplication(request.headers)) throw FOREIGN_REQUEST_ERROR
+      if (!isFromApplication(request.headers)) throw NOT_FROM_APPLICATION_ERROR
       if (!['GET', 'POST', 'PUT'].includes(method)) throw new RelayError('refused', `不转发 ${method} 请求`)
-      url = parseAllowedUrl(readTargetAddress(request), allowedOrigins)
+      targetUrl = parseAllowedUrl(readTargetAddress(request), allowedOrigins)
       if (Number(request.headers['content-length']) > sizeLimit) throw createTooLargeError(sizeLimit)
       rejectRepeatedRequest(request.headers[REQUEST_ID_HEADER] ?? request.headers[FORMER_REQUEST_ID_HEADER])
-      const reply = await callServer({
-        url,
+      const reply = await sendAndFollowRedirects({
+        url: targetUrl,
         method,
         headers: pickHeaders(request.headers, FORWARDED_REQUEST_HEADERS),
         // Stops reading from a device that has disconnected, so that the server doesn't wait for the rest.
@@ -149,16 +149,19 @@ export function createRelay({
         signal,
         reportSlow: () => reportOnce(`${SLOW_CONNECTION_MS / 1000} 秒内没有建立连接`),
       })
-      const data = await readReply(reply, sizeLimit, (bytes) => memoryBudget.take(response, bytes, signal))
+      const replyBody = await readReply(reply, sizeLimit, (bytes) =>
+        memoryBudget.take(response, bytes, signal),
+      )
       // A reply without a length looks complete even if the timeout has cut it off.
       timeoutSignal.throwIfAborted()
-      const headers = pickHeaders(reply.headers, FORWARDED_REPLY_HEADERS)
-      const compressedData = shouldCompress(request.headers, headers, data) && (await compress(data))
-      if (compressedData) headers['content-encoding'] = 'gzip'
+      const replyHeaders = pickHeaders(reply.headers, FORWARDED_REPLY_HEADERS)
+      const compressedReplyBody =
+        shouldCompress(request.headers, replyHeaders, replyBody) && (await compress(replyBody))
+      if (compressedReplyBody) replyHeaders['content-encoding'] = 'gzip'
       // Drops a device that has stopped reading, because its reply blocks memory that others wait for. Node counts
       // buffered data as progress, so this takes up to half of `timeout`.
       response.setTimeout(timeout / 4, () => response.destroy())
-      response.writeHead(reply.statusCode ?? 502, headers).end(compressedData || data)
+      response.writeHead(reply.statusCode ?? 502, replyHeaders).end(compressedReplyBody || replyBody)
     } catch (error) {
       const relayError =
         error instanceof RelayError
@@ -276,25 +279,25 @@ function sendRequest({
 const UNPROCESSED_REDIRECT_CODES = [301, 307, 308]
 
 /** Follows redirects to allowed origins, except for requests with a body. */
-async function callServer(firstCall: ServerCall): Promise<IncomingMessage> {
+async function sendAndFollowRedirects(firstCall: ServerCall): Promise<IncomingMessage> {
   let call = firstCall
-  let reason: 'moved' | 'not-taken' = 'moved'
+  let errorReason: 'moved' | 'not-taken' = 'moved'
   const createRedirectError = (message: string, cause?: unknown) =>
-    new RelayError(reason, `平台${message}`, cause)
-  for (let redirects = 0; redirects <= 5; redirects++) {
+    new RelayError(errorReason, `平台${message}`, cause)
+  for (let redirectCount = 0; redirectCount <= 5; redirectCount++) {
     const { url, source, signal } = call
     const reply = await sendRequest(call).catch((error) => {
       // The first server has replied, so the error concerns the redirect.
-      throw redirects && !signal.aborted
+      throw redirectCount && !signal.aborted
         ? createRedirectError(`转到了 ${url.origin}，那里没有答复`, error.cause ?? error)
         : error
     })
     const { location } = reply.headers
     if (![301, 302, 303, 307, 308].includes(reply.statusCode ?? 0) || !location) return reply
     reply.destroy()
-    if (source && UNPROCESSED_REDIRECT_CODES.includes(reply.statusCode ?? 0)) reason = 'not-taken'
-    const targetUrl = new URL(location, url)
-    const { origin } = targetUrl
+    if (source && UNPROCESSED_REDIRECT_CODES.includes(reply.statusCode ?? 0)) errorReason = 'not-taken'
+    const redirectUrl = new URL(location, url)
+    const { origin } = redirectUrl
     if (!call.allowedOrigins.includes(origin)) {
       throw createRedirectError(`转到了 ${origin}，这个地址不在允许的范围内，请联系管理员添加`)
     }
@@ -304,7 +307,7 @@ async function callServer(firstCall: ServerCall): Promise<IncomingMessage> {
         origin === url.origin ? '没有受理请求，请联系管理员' : `转到了 ${origin}，请改用这个地址`,
       )
     }
-    call = { ...call, url: targetUrl }
+    call = { ...call, url: redirectUrl }
   }
   throw createRedirectError('的转向次数太多，请联系管理员')
 }

@@ -15,10 +15,10 @@ export function readOriginsSetting(name: string, fallback: string[]): string[] {
   return text
     .split(/[\s,，、;；]/)
     .filter(Boolean)
-    .map((item) => {
-      if (!/^https?:\/\//.test(item) || !URL.canParse(item)) {
-        throw new Error(`${name}: "${item}" is no address like https://platform.example:8443`)
+    .map((address) => {
+      if (!/^https?:\/\//.test(address) || !URL.canParse(address)) {
+        throw new Error(`${name}: "${address}" is no address like https://platform.example:8443`)
       }
-      return new URL(item).origin
+      return new URL(address).origin
     })
 }

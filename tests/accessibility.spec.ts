@@ -1,6 +1,6 @@
 import type { Locator, Page } from '@playwright/test'
 import axe from 'axe-core'
-import { expect, newDevice, openApp, test } from './support/app'
+import { expect, newDeviceOptions, openApp, test } from './support/app'
 import { logIn, synchronise } from './support/login'
 import { readIdNumber, rowWith, topPage } from './support/page'
 
@@ -32,7 +32,7 @@ async function selectMenuItem(menuButton: Locator, item: string): Promise<void> 
 }
 
 test.describe('on a new device', () => {
-  test.use(newDevice)
+  test.use(newDeviceOptions)
 
   test('records a visit by keyboard, on pages without accessibility violations', async ({ page, sample }) => {
     test.slow()

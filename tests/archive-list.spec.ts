@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { expect, phone, test } from './support/app'
+import { expect, phoneOptions, test } from './support/app'
 import { openList, rows, searchList } from './support/lists'
 import { readIdNumber, tapSave, topPage } from './support/page'
 
@@ -11,8 +11,8 @@ const selectFilterOption = async (page: Page, filter: string, option: string) =>
 }
 
 test.describe('on a phone', () => {
-  test.use(phone)
-  const { width, height } = phone.viewport
+  test.use(phoneOptions)
+  const { width, height } = phoneOptions.viewport
 
   test('keeps a corrected archive’s place in the list, and uploads and deletes the archive', async ({
     page,

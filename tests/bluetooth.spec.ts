@@ -1,8 +1,8 @@
 import { getBuildFolder } from '../scripts/build'
-import { expect, newDevice, test } from './support/app'
-import { bluetooth, emulateDevice } from './support/bluetooth'
+import { expect, newDeviceOptions, test } from './support/app'
+import { bluetoothOptions, emulateDevice } from './support/bluetooth'
 
-test.use({ ...bluetooth, ...newDevice })
+test.use({ ...bluetoothOptions, ...newDeviceOptions })
 
 const SERVICE_UUID = '00001810-0000-1000-8000-00805f9b34fb'
 const READING_UUID = '00002a35-0000-1000-8000-00805f9b34fb'

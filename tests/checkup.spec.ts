@@ -1,9 +1,9 @@
 import dayjs from 'dayjs'
-import { expect, openApp, phone, test } from './support/app'
+import { expect, openApp, phoneOptions, test } from './support/app'
 import { expectToast, field, rowWith, slowDownDatabase, tapSave, topPage } from './support/page'
 import { fetchServerRecords } from './support/sample'
 
-test.use(phone)
+test.use(phoneOptions)
 
 test('records check-ups one after another, and uploads them', async ({ page, sample }) => {
   await openApp(page)

@@ -1,9 +1,9 @@
-import { expect, newDevice, openApp, phone, test } from './support/app'
+import { expect, newDeviceOptions, openApp, phoneOptions, test } from './support/app'
 import { readDatabase } from './support/database'
 import { runSync } from './support/login'
 import { fetchServerRecords, injectFaults } from './support/sample'
 
-test.use({ ...phone, ...newDevice })
+test.use({ ...phoneOptions, ...newDeviceOptions })
 
 interface Household {
   headCertNum: string

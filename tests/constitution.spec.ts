@@ -1,4 +1,4 @@
-import { expect, phone, type SampleServer, test } from './support/app'
+import { expect, phoneOptions, type SampleServer, test } from './support/app'
 import { openList, searchList } from './support/lists'
 import { field, rowWith, tapSave, topPage } from './support/page'
 import { fetchServerRecords } from './support/sample'
@@ -10,7 +10,7 @@ async function findElderlyIdNumber(sample: SampleServer): Promise<string> {
   return archives.find(({ certNumId }) => certNumId.startsWith(birthYear, 6))!.certNumId
 }
 
-for (const [device, options] of Object.entries({ phone, tablet: {} })) {
+for (const [device, options] of Object.entries({ phone: phoneOptions, tablet: {} })) {
   test.describe(() => {
     test.use(options)
 

@@ -1,7 +1,7 @@
-import { expect, openApp, phone, test } from './support/app'
+import { expect, openApp, phoneOptions, test } from './support/app'
 import { tapSave, topPage } from './support/page'
 
-test.use(phone)
+test.use(phoneOptions)
 
 test('creates a resident’s next contract from the last one, which stays unchanged', async ({ page }) => {
   await openApp(page)

@@ -1,10 +1,10 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './support/app'
-import { bluetooth, emulateDevice, openListForMeasuring } from './support/bluetooth'
+import { bluetoothOptions, emulateDevice, openListForMeasuring } from './support/bluetooth'
 import { field, rowWith, topPage } from './support/page'
 import { fetchServerRecords } from './support/sample'
 
-test.use(bluetooth)
+test.use(bluetoothOptions)
 
 const SERVICE_UUID = '00001822-0000-1000-8000-00805f9b34fb'
 const READING_UUID = '00002a5f-0000-1000-8000-00805f9b34fb'

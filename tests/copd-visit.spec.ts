@@ -1,11 +1,11 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './support/app'
-import { bluetooth, emulateDevice, openListForMeasuring } from './support/bluetooth'
+import { bluetoothOptions, emulateDevice, openListForMeasuring } from './support/bluetooth'
 import { switchToList } from './support/lists'
 import { expectToast, field, readIdNumber, tapSave, topPage } from './support/page'
 import { fetchServerRecords } from './support/sample'
 
-test.use(bluetooth)
+test.use(bluetoothOptions)
 
 const SERVICE_UUID = '0000fff0-0000-1000-8000-00805f9b34fb'
 const READING_UUID = '0000fff1-0000-1000-8000-00805f9b34fb'

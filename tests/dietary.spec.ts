@@ -1,9 +1,9 @@
 import type { Page } from '@playwright/test'
-import { expect, openApp, phone, test } from './support/app'
+import { expect, openApp, phoneOptions, test } from './support/app'
 import { expectToast, field, rowWith, topPage } from './support/page'
 import { fetchServerRecords, injectFaults } from './support/sample'
 
-test.use(phone)
+test.use(phoneOptions)
 
 const selectFooterAction = async (page: Page, action: string) => {
   await topPage(page).locator('footer').getByRole('button', { name: '更多操作' }).tap()

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { DOUBLE_TAP_MS } from '../src/widgets/content-change'
-import { expect, openApp, phone, type SampleServer, test } from './support/app'
+import { expect, openApp, phoneOptions, type SampleServer, test } from './support/app'
 import { createQrCodeCamera } from './support/camera'
 import { expectToast, field, rowWith, tapSave, topPage } from './support/page'
 import { fetchServerRecords, injectFaults } from './support/sample'
@@ -8,7 +8,7 @@ import { fetchServerRecords, injectFaults } from './support/sample'
 const ENCODED_NAME = Buffer.from('李秀英').toString('base64')
 const QR_CODE_TEXT = `{'tjbh':'S2026001','name':'${ENCODED_NAME}','sfzh':'11010519491231002X','age':'76','sex':'2'}`
 
-test.use({ ...phone, ...(await createQrCodeCamera(QR_CODE_TEXT)) })
+test.use({ ...phoneOptions, ...(await createQrCodeCamera(QR_CODE_TEXT)) })
 
 /** Opens a page by its address, as a link or bookmark does. No menu leads to these pages. */
 async function openLink(page: Page, host: { url: string }, path: string) {

@@ -1,12 +1,12 @@
 import type { Page } from '@playwright/test'
-import { expect, newDevice, openApp, phone, test } from './support/app'
+import { expect, newDeviceOptions, openApp, phoneOptions, test } from './support/app'
 import { readDatabase } from './support/database'
 import { waitForRows } from './support/lists'
 import { logIn, synchronise } from './support/login'
 import { expectToast, readIdNumber, rowWith, topPage } from './support/page'
 import { fetchServerRecords } from './support/sample'
 
-test.use(phone)
+test.use(phoneOptions)
 
 const popup = (page: Page, name: string) => page.getByRole('dialog', { name, exact: true })
 
@@ -301,7 +301,7 @@ test('asks if a name doesn’t match the ID number, and accepts an ID number in 
 })
 
 test.describe('without visits on the device', () => {
-  test.use(newDevice)
+  test.use(newDeviceOptions)
 
   test('opens the visits that a member still needs, one after another', async ({ page, sample }) => {
     await openApp(page)

@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { expect, openApp, phone, type SampleServer, test } from './support/app'
+import { expect, openApp, phoneOptions, type SampleServer, test } from './support/app'
 import { readDatabase } from './support/database'
 import { openListFromHome, rows, searchList } from './support/lists'
 import { logIn, logOut, synchronise } from './support/login'
@@ -40,7 +40,7 @@ async function findHouseholdWithPatient(
   throw new Error('The sample has no such household.')
 }
 
-for (const [device, options] of Object.entries({ phone, tablet: {} })) {
+for (const [device, options] of Object.entries({ phone: phoneOptions, tablet: {} })) {
   test.describe(() => {
     test.use(options)
 

@@ -1,5 +1,5 @@
 import type { Locator, Page } from '@playwright/test'
-import { expect, phone, test } from './support/app'
+import { expect, phoneOptions, test } from './support/app'
 import { openList, rows, searchList } from './support/lists'
 import { topPage } from './support/page'
 import { holdReply, injectFaults } from './support/sample'
@@ -101,7 +101,7 @@ test('ignores a late reply about another resident', async ({ page, sample }) => 
 })
 
 test.describe('on a phone', () => {
-  test.use(phone)
+  test.use(phoneOptions)
 
   test('doesn’t confirm a deletion with the second half of a double tap', async ({ page }) => {
     await page.clock.install()

@@ -1,10 +1,17 @@
 import type { SampleRecordKind } from '../sample/records'
-import { expect, newDevice, openApp, phone, test, waitUntilStoredForOffline } from './support/app'
+import {
+  expect,
+  newDeviceOptions,
+  openApp,
+  phoneOptions,
+  test,
+  waitUntilStoredForOffline,
+} from './support/app'
 import { readDatabase } from './support/database'
 import { logIn, logOut, runSync, syncForm, synchronise } from './support/login'
 import { fetchServerRecords, holdReply, injectFaults } from './support/sample'
 
-test.use(newDevice)
+test.use(newDeviceOptions)
 
 const COUNT_ROWS_SQL = `SELECT (SELECT count(*) FROM profile) AS archives, (SELECT count(*) FROM followUp) AS visits,
   (SELECT count(DISTINCT itemId) FROM followUp) AS differentVisits, (SELECT count(*) FROM familyFile) AS families`
@@ -63,7 +70,7 @@ test('synchronises and logs in with an older browser', async ({ page, sample }) 
 })
 
 test.describe('on a phone', () => {
-  test.use(phone)
+  test.use(phoneOptions)
 
   test('ignores the back key and the Tab key during a synchronisation', async ({ page, sample }) => {
     await openApp(page)

@@ -1,10 +1,10 @@
 import type { Page } from '@playwright/test'
 import { formatTime } from '../src/common/dates'
 import { expect, openApp, test } from './support/app'
-import { bluetooth, emulateDevice, openListForMeasuring } from './support/bluetooth'
+import { bluetoothOptions, emulateDevice, openListForMeasuring } from './support/bluetooth'
 import { expectToast, field, readIdNumber, topPage } from './support/page'
 
-test.use(bluetooth)
+test.use(bluetoothOptions)
 
 const PRESSURE_SERVICE_UUID = '00001810-0000-1000-8000-00805f9b34fb'
 const PRESSURE_READING_UUID = '00002a35-0000-1000-8000-00805f9b34fb'

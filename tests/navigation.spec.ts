@@ -3,7 +3,14 @@ import { join } from 'node:path'
 import type { Page } from '@playwright/test'
 import { encodings } from '../server/files'
 import { startHost } from '../server/host'
-import { expect, newDevice, openApp, phone, test, waitUntilStoredForOffline } from './support/app'
+import {
+  expect,
+  newDeviceOptions,
+  openApp,
+  phoneOptions,
+  test,
+  waitUntilStoredForOffline,
+} from './support/app'
 import { openList, openListFromHome } from './support/lists'
 import { logIn, synchronise } from './support/login'
 import { readIdNumber } from './support/page'
@@ -13,7 +20,7 @@ const moduleCards = (page: Page) => visiblePage(page).locator('.module')
 const button = (page: Page, name: string) => visiblePage(page).getByRole('button', { name, exact: true })
 
 test.describe('on a phone', () => {
-  test.use({ ...phone, ...newDevice })
+  test.use({ ...phoneOptions, ...newDeviceOptions })
 
   test('opens lists and records, asks before it leaves a changed record, and closes with the back key', async ({
     page,

@@ -1,12 +1,12 @@
 import dayjs from 'dayjs'
-import { expect, newDevice, openApp, test } from './support/app'
+import { expect, newDeviceOptions, openApp, test } from './support/app'
 import { readDatabase } from './support/database'
 import { logIn, synchronise } from './support/login'
 import { expectToast } from './support/page'
 import { fetchServerRecords } from './support/sample'
 
 // Uses a new device, because a prepared one already has the visits that this test pulls.
-test.use(newDevice)
+test.use(newDeviceOptions)
 
 test('pulls a resident’s records and several days’ check-ups from the list of archives', async ({
   page,

@@ -1,10 +1,10 @@
 import type { Page } from '@playwright/test'
-import { expect, openApp, phone, test } from './support/app'
+import { expect, openApp, phoneOptions, test } from './support/app'
 import { openList, openListFromHome, rows } from './support/lists'
 import { field, readIdNumber, tapSave, topPage } from './support/page'
 import { holdReply } from './support/sample'
 
-test.use(phone)
+test.use(phoneOptions)
 
 const dialog = (page: Page, text: string) => page.getByRole('dialog').filter({ hasText: text })
 const button = (page: Page, name: string) => topPage(page).getByRole('button', { name, exact: true })

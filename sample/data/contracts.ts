@@ -14,7 +14,7 @@ interface ContractTerm {
  * Creates the one-year terms of the latest two contracts, the newest first. Some households and residents have no
  * contracts, and some of the latest ones have expired.
  */
-function createTerms(seed: string): ContractTerm[] {
+function createContractTerms(seed: string): ContractTerm[] {
   const { int, happens } = createRandom(`${seed} contract`)
   const firstStart = dayjs('2020-01-01').add(int(0, 364), 'day')
   const latestAnniversary = firstStart.add(dayjs().diff(firstStart, 'year'), 'year')
@@ -38,7 +38,7 @@ const formatMidnight = (date: Dayjs) => date.format('YYYY-MM-DD 00:00:00')
 export function createFamilyContracts({ houseNum, members }: Household) {
   const [head] = members
   const { doctor, address } = head
-  return createTerms(houseNum).map(({ start, end }) => {
+  return createContractTerms(houseNum).map(({ start, end }) => {
     const id = createServerId(`contract ${houseNum} ${start.year()}`)
     return {
       id,
@@ -86,7 +86,7 @@ export function createFamilyContracts({ houseNum, members }: Household) {
  */
 export function createPersonalContracts(resident: Resident) {
   const { happens } = createRandom(`added package ${resident.certNumId}`)
-  return createTerms(resident.certNumId).flatMap((term) => {
+  return createContractTerms(resident.certNumId).flatMap((term) => {
     const contract = createPersonalContract(resident, term)
     if (!happens(0.05)) return [contract]
     const { id, no, signaTime } = contract

@@ -8,7 +8,7 @@ export function createDiabetesVisit(resident: Resident, visit: Visit) {
   const weight = resident.weight + int(-2, 2)
   const targetWeight = Math.min(weight, Math.round(23.5 * (height / 100) ** 2))
   const isSmoker = resident.sex === '1' && createRandom(resident.certNumId).happens(0.4)
-  const createDecimal = (from: number, to: number) => (int(from * 10, to * 10) / 10).toFixed(1)
+  const createRandomDecimal = (from: number, to: number) => (int(from * 10, to * 10) / 10).toFixed(1)
   return {
     diabeteschange: 'n',
     diabatesType: '2',
@@ -36,9 +36,9 @@ export function createDiabetesVisit(resident: Resident, visit: Visit) {
     targtStapleFood: pick(['250', '300']),
     psychAdjst: pick(['1', '1', '2']),
     compliBeh: pick(['1', '1', '2']),
-    fasBdGluMg: visit.controlled ? createDecimal(4.8, 6.8) : createDecimal(7.4, 11.5),
-    posBdGluMg: visit.controlled ? createDecimal(7, 9.8) : createDecimal(10.5, 15),
-    glyHemo: visit.controlled ? createDecimal(5.8, 6.9) : createDecimal(7.2, 9.4),
+    fasBdGluMg: visit.controlled ? createRandomDecimal(4.8, 6.8) : createRandomDecimal(7.4, 11.5),
+    posBdGluMg: visit.controlled ? createRandomDecimal(7, 9.8) : createRandomDecimal(10.5, 15),
+    glyHemo: visit.controlled ? createRandomDecimal(5.8, 6.9) : createRandomDecimal(7.2, 9.4),
     checkDate: visit.date,
     otherCheck: '',
     treatment: '1',

@@ -80,8 +80,8 @@ export function createPrescriptions(disease: Disease, { int, happens }: SeededRa
   const drugs = DRUGS_BY_DISEASE[disease]
   const firstIndex = int(0, drugs.length - 1)
   const secondIndex = (firstIndex + int(2, drugs.length - 2)) % drugs.length
-  return (happens(0.3) ? [firstIndex, secondIndex] : [firstIndex]).map((position) => {
-    const { drugName, medicationType, dosage, unit, time } = drugs[position]!
+  return (happens(0.3) ? [firstIndex, secondIndex] : [firstIndex]).map((drugIndex) => {
+    const { drugName, medicationType, dosage, unit, time } = drugs[drugIndex]!
     return { drugName, medicationType, drugFreq: time, singleDose: dosage, unit: UNIT_CODES[unit] ?? '1' }
   })
 }

@@ -57,11 +57,11 @@ export function createSampleRecords(size: SampleSize) {
   const createVisitEntries = (
     kind: string,
     visitedResidents: Resident[],
-    interval: number,
+    intervalDays: number,
     createRecord: (resident: Resident, visit: Visit) => JsonRecord,
   ) =>
     visitedResidents.flatMap((resident) =>
-      createVisits(resident, kind, interval).map(
+      createVisits(resident, kind, intervalDays).map(
         (visit): SampleEntry => ({
           id: getFollowUpId(visit),
           certNumId: resident.certNumId,

@@ -23,8 +23,8 @@ type MenuFactory = (module: Menu, position: number) => Menu[]
 /** `buttons` lists the action and the caption of each button: "handleEdit 编辑, handleDel 删除". */
 const definePage =
   (code: string, path: string, name: string, buttons = ''): MenuFactory =>
-  (module, position) => {
-    const pageMenu = createMenu(module, code, `pages/demo/${path}`, name, position)
+  (moduleMenu, position) => {
+    const pageMenu = createMenu(moduleMenu, code, `pages/demo/${path}`, name, position)
     const buttonDefinitions = buttons.split(', ').filter(Boolean)
     return [
       pageMenu,
@@ -40,10 +40,13 @@ const createModuleMenus = (
   path: string,
   name: string,
   sort: number,
-  pages: MenuFactory[],
+  pageMenuFactories: MenuFactory[],
 ): Menu[] => {
   const moduleMenu = createMenu(undefined, code, path, name, sort)
-  return [moduleMenu, ...pages.flatMap((createPageMenus, i) => createPageMenus(moduleMenu, i + 1))]
+  return [
+    moduleMenu,
+    ...pageMenuFactories.flatMap((createPageMenus, i) => createPageMenus(moduleMenu, i + 1)),
+  ]
 }
 
 const ROW_BUTTONS =

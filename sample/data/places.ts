@@ -6,9 +6,9 @@ interface Place {
   below?: Place[]
 }
 
-const createVillages = (town: string, ...names: string[]): Place[] =>
+const createVillages = (townCode: string, ...names: string[]): Place[] =>
   names.map((name, i) => {
-    const code = `${town}${201 + i}`
+    const code = `${townCode}${201 + i}`
     const groups = ['一组', '二组', '三组', '四组']
     return { code, name, below: groups.map((group, j) => ({ code: `${code}0${j + 1}`, name: group })) }
   })
@@ -103,10 +103,16 @@ export interface Address {
   regionNames: string[]
 }
 
-export function createAddress(village: Village, group: number, door: string): Address {
+export function createAddress(village: Village, groupIndex: number, door: string): Address {
   const groups = regionList.filter(({ parentCode }) => parentCode === village.code)
-  const path = [village.provinceCode, village.cityCode, village.districtCode, village.townCode, village.code]
-  const regionCodes = [...path, groups[group % groups.length]!.code]
+  const parentCodes = [
+    village.provinceCode,
+    village.cityCode,
+    village.districtCode,
+    village.townCode,
+    village.code,
+  ]
+  const regionCodes = [...parentCodes, groups[groupIndex % groups.length]!.code]
   const regionNames = regionCodes.map((code) => regionList.find((region) => region.code === code)!.name)
   return { village, text: regionNames.join('') + door, door, regionCodes, regionNames }
 }

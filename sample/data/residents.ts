@@ -70,7 +70,9 @@ function createDiseases(age: number, { int, happens }: SeededRandom): Resident['
   const diseases: Resident['diseases'] = {}
   for (const disease of ['hypertension', 'diabetes', 'copd'] as const) {
     const percent =
-      Object.entries(DISEASE_PERCENT_BY_AGE[disease]).findLast(([from]) => age >= Number(from))?.[1] ?? 0
+      Object.entries(DISEASE_PERCENT_BY_AGE[disease]).findLast(
+        ([minimumAge]) => age >= Number(minimumAge),
+      )?.[1] ?? 0
     const diagnosisDay = CENSUS_DAY.subtract(int(800, 6000), 'day').format('YYYY-MM-DD')
     if (happens(percent / 100)) diseases[disease] = diagnosisDay
   }
@@ -120,10 +122,10 @@ export function createHouseholds(residentCount: number): Household[] {
   const households: Household[] = []
   const usedIdNumbers = new Set<string>()
 
-  for (let number = 1; usedIdNumbers.size < residentCount; number++) {
-    const random = createRandom(`household ${number}`)
+  for (let householdNumber = 1; usedIdNumbers.size < residentCount; householdNumber++) {
+    const random = createRandom(`household ${householdNumber}`)
     const { int, pick } = random
-    const village = villages[number % villages.length]!
+    const village = villages[householdNumber % villages.length]!
     const address = createAddress(village, int(0, 3), `${int(1, 120)}号`)
     const surnames = { family: pick(SURNAMES), married: pick(SURNAMES) }
     const phone = `1${pick(['38', '39', '50', '58', '77', '86'])}0000${int(1000, 9999)}`
@@ -136,11 +138,12 @@ export function createHouseholds(residentCount: number): Household[] {
       usedIdNumbers.add(certNumId)
 
       const generation = birthDate < '1965' ? 0 : birthDate < '1995' ? 1 : 2
-      const isMarriedIn = ['11', '12', '52'].includes(relationship)
+      const hasMarriedIntoFamily = ['11', '12', '52'].includes(relationship)
       const height =
         age < 18 ? 50 + Math.round(age * 6.5) : int(sex === '1' ? 160 : 150, sex === '1' ? 178 : 166)
       return {
-        residentName: (isMarriedIn ? surnames.married : surnames.family) + pick(GIVEN_NAMES[sex][generation]),
+        residentName:
+          (hasMarriedIntoFamily ? surnames.married : surnames.family) + pick(GIVEN_NAMES[sex][generation]),
         certNumId,
         sex,
         birthDate,
@@ -155,7 +158,7 @@ export function createHouseholds(residentCount: number): Household[] {
       }
     })
     households.push({
-      houseNum: `${village.code}${String(number).padStart(5, '0')}`,
+      houseNum: `${village.code}${String(householdNumber).padStart(5, '0')}`,
       members: members as Household['members'],
     })
   }

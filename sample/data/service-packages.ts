@@ -1,7 +1,7 @@
 import { doctors, teams } from './staff'
 
 /** Code and name of a population class, with the services of its package. The package "00" is for all residents. */
-const PACKAGES: [popClass: string, popClassName: string, services: string[]][] = [
+const PACKAGE_DEFINITIONS: [popClass: string, popClassName: string, services: string[]][] = [
   ['00', '一般人群', ['建立健康档案', '健康咨询', '预约转诊', '健康教育']],
   ['01', '0-6岁儿童', ['新生儿访视', '儿童体检', '预防接种提醒']],
   ['02', '老年人', ['年度健康体检', '生活自理能力评估', '中医体质辨识']],
@@ -11,9 +11,9 @@ const PACKAGES: [popClass: string, popClassName: string, services: string[]][] =
   ['15', '慢阻肺', ['肺功能检查', '吸入用药指导']],
 ]
 
-const serviceNames = [...new Set(PACKAGES.flatMap(([, , services]) => services))]
+const serviceNames = [...new Set(PACKAGE_DEFINITIONS.flatMap(([, , services]) => services))]
 
-export const servicePackages = PACKAGES.map(([popClass, popClassName, services]) => ({
+export const servicePackages = PACKAGE_DEFINITIONS.map(([popClass, popClassName, services]) => ({
   popClass,
   popClassName,
   hdoctorSerItemList: services.map((servItemName) => ({
@@ -26,13 +26,13 @@ export const servicePackages = PACKAGES.map(([popClass, popClassName, services])
 export function getServicesFor(popClass: string): { serNo: string; servItemName: string }[] {
   const classes = ['00', ...popClass.split(',')]
   const services = servicePackages
-    .filter((one) => classes.includes(one.popClass))
-    .flatMap((one) => one.hdoctorSerItemList)
-  return services.filter(({ serNo }, i) => services.findIndex((one) => one.serNo === serNo) === i)
+    .filter((servicePackage) => classes.includes(servicePackage.popClass))
+    .flatMap((servicePackage) => servicePackage.hdoctorSerItemList)
+  return services.filter(({ serNo }, i) => services.findIndex((service) => service.serNo === serNo) === i)
 }
 
 /** Options for the contract pages. */
-export const serviceData = {
+export const contractPageOptions = {
   doctorTeamList: teams.map(({ teamNo, teamName, leader }) => {
     const members = doctors.filter((doctor) => doctor.teamNo === teamNo)
     return {

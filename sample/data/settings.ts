@@ -1,7 +1,7 @@
 import { hospital } from './staff'
 
 /** Credentials with which devices log in to the dietary platform. */
-export const DIETARY_CLIENT = { appid: 'kvappsuifang', appsecret: 'sample0secret0sample0secret0abcd' }
+export const DIETARY_CREDENTIALS = { appid: 'kvappsuifang', appsecret: 'sample0secret0sample0secret0abcd' }
 
 const stampImage = `<svg xmlns="http://www.w3.org/2000/svg" width="240" height="240" fill="none" stroke="#c0272d">
 <circle cx="120" cy="120" r="112" stroke-width="6"/>
@@ -39,6 +39,9 @@ export const createParameters = (address: string) =>
     electronic_chop_img: `data:image/svg+xml;base64,${Buffer.from(stampImage).toString('base64')}`,
     BASE_HOS_NAME: hospital.name,
     BASE_HOS_CODE: hospital.code,
-    appSetting: JSON.stringify({ ...appSetting, korvelSystemConfig: { url: address, ...DIETARY_CLIENT } }),
+    appSetting: JSON.stringify({
+      ...appSetting,
+      korvelSystemConfig: { url: address, ...DIETARY_CREDENTIALS },
+    }),
     appOptionConfig: JSON.stringify(appOptionConfig),
   }).map(([paramKey, paramValue]) => ({ paramKey, paramValue }))

@@ -79,13 +79,13 @@ export const users = [
 ]
 
 /** Returns a filter for the grids that an account may see, or undefined if it may see all. */
-export function createVillageFilter(account: unknown): ((divisionId: unknown) => boolean) | undefined {
+export function createGridFilter(account: unknown): ((divisionId: unknown) => boolean) | undefined {
   const accountIndex = villageAccounts.indexOf(String(account))
   return accountIndex < 0
     ? undefined
     : (divisionId) => Number(String(divisionId).slice(-1)) % 2 === accountIndex
 }
 
-/** `digest` is the MD5 of the password, which every request contains. */
-export const isLoginAllowed = (account: unknown, digest: unknown): boolean =>
-  users.some((one) => one.account === account && one.password === sha1(String(digest)))
+/** `passwordDigest` is the MD5 of the password, which every request contains. */
+export const isLoginAllowed = (account: unknown, passwordDigest: unknown): boolean =>
+  users.some((user) => user.account === account && user.password === sha1(String(passwordDigest)))

@@ -53,7 +53,7 @@ const DIET_PLANS: DietPlan[] = [
 ]
 
 /** Creates the list of fields that count for a form's completeness. An item looks like "blood_sugar 血糖". */
-const createFormEntries = (entryFrom: string, ...items: string[]) =>
+const createCompletenessFields = (entryFrom: string, ...items: string[]) =>
   items.map((item) => {
     const [attributeCode = '', attributeName = ''] = item.split(' ')
     return { id: createServerId(`entry ${entryFrom} ${item}`), entryFrom, attributeCode, attributeName }
@@ -64,28 +64,28 @@ export const systemData = {
   doctorList: doctors,
   townsVillagesList: villages.map(({ code, name, ...village }) => village),
   regionList,
-  hyptensEntrySetList: createFormEntries(
+  hyptensEntrySetList: createCompletenessFields(
     '1',
     'systolic_press 收缩压',
     'diastolic_press 舒张压',
     'rate 心率',
     'weight 体重',
   ),
-  diabatesEntrySetList: createFormEntries(
+  diabatesEntrySetList: createCompletenessFields(
     '1',
     'fas_bd_glu_mg 空腹血糖',
     'blood_pressure 血压',
     'current_weight 体重',
   ),
   checklstEntrySetList: [
-    ...createFormEntries(
+    ...createCompletenessFields(
       '1',
       'height 身高',
       'weight 体重',
       'systolic_press 收缩压',
       'blood_sugar_value 血糖',
     ),
-    ...createFormEntries('2', 'remark 备注'),
+    ...createCompletenessFields('2', 'remark 备注'),
   ],
   tcmSetList: DIET_PLANS.map((plan) => ({
     id: createServerId(`diet plan ${plan.content}`),

@@ -15,16 +15,19 @@ export interface Visit {
   addFollowUpTimes: number[]
 }
 
-const FIRST_DAY = dayjs('2020-01-01')
+const VISIT_NUMBERING_START = dayjs('2020-01-01')
 const formatDay = (date: Dayjs) => date.format('YYYY-MM-DD')
 
 /** Returns, for each quarter of the date's year, how many visits followed the first one up to this date. */
-export function countAdditionalVisits(date: string, dates: readonly string[]): number[] {
-  const visitMonths = dates
-    .filter((other) => other <= date && other.slice(0, 4) === date.slice(0, 4))
-    .map((other) => Number(other.slice(5, 7)))
-  return [3, 6, 9, 12].map((last) =>
-    Math.max(visitMonths.filter((month) => month <= last && month > last - 3).length - 1, 0),
+export function countAdditionalVisits(date: string, visitDates: readonly string[]): number[] {
+  const visitMonths = visitDates
+    .filter((visitDate) => visitDate <= date && visitDate.slice(0, 4) === date.slice(0, 4))
+    .map((visitDate) => Number(visitDate.slice(5, 7)))
+  return [3, 6, 9, 12].map((quarterEndMonth) =>
+    Math.max(
+      visitMonths.filter((month) => month <= quarterEndMonth && month > quarterEndMonth - 3).length - 1,
+      0,
+    ),
   )
 }
 
@@ -32,9 +35,9 @@ export function countAdditionalVisits(date: string, dates: readonly string[]): n
  * Creates a resident's visits of the last two years, with a few gaps. Their dates depend only on the resident, and old
  * ones disappear only at the end of a quarter. So a sample server that starts later has the same visits, and new ones.
  */
-export function createVisits({ certNumId }: Resident, kind: string, interval: number): Visit[] {
+export function createVisits({ certNumId }: Resident, kind: string, intervalDays: number): Visit[] {
   const today = dayjs().startOf('day')
-  const dayOffset = createRandom(`${kind} ${certNumId}`).int(0, interval - 1)
+  const dayOffset = createRandom(`${kind} ${certNumId}`).int(0, intervalDays - 1)
   const visits: Omit<Visit, 'addFollowUpTimes'>[] = []
   const addVisit = (seed: string, date: Dayjs, controlled: boolean) => {
     if (date.isAfter(today)) return
@@ -43,11 +46,13 @@ export function createVisits({ certNumId }: Resident, kind: string, interval: nu
   }
 
   const oldestDay = today.subtract(24 + (today.month() % 3), 'month').startOf('month')
-  const firstNumber = Math.ceil((oldestDay.diff(FIRST_DAY, 'day') - dayOffset) / interval)
-  const lastNumber = Math.floor((today.diff(FIRST_DAY, 'day') - dayOffset) / interval)
-  for (let number = firstNumber; number <= lastNumber; number++) {
-    const date = FIRST_DAY.add(number * interval + dayOffset, 'day')
-    const seed = `${kind} ${certNumId} ${number}`
+  const firstVisitNumber = Math.ceil(
+    (oldestDay.diff(VISIT_NUMBERING_START, 'day') - dayOffset) / intervalDays,
+  )
+  const lastVisitNumber = Math.floor((today.diff(VISIT_NUMBERING_START, 'day') - dayOffset) / intervalDays)
+  for (let visitNumber = firstVisitNumber; visitNumber <= lastVisitNumber; visitNumber++) {
+    const date = VISIT_NUMBERING_START.add(visitNumber * intervalDays + dayOffset, 'day')
+    const seed = `${kind} ${certNumId} ${visitNumber}`
     const { happens } = createRandom(`${seed} outcome`)
     if (happens(0.12)) continue
     const controlled = happens(0.75)
@@ -106,7 +111,7 @@ export function createDrugRows<Key extends string>(
   resident: Resident,
   disease: Disease,
   visit: Visit,
-  typeKey: Key,
+  drugTypeKey: Key,
 ) {
   return createPrescriptions(disease, createRandom(`drugs ${disease} ${resident.certNumId}`)).map(
     ({ medicationType, ...drug }: Prescription, i) => ({
@@ -114,7 +119,7 @@ export function createDrugRows<Key extends string>(
       medicineId: createServerId(`${visit.seed} medicine ${i}`),
       followId: getFollowUpId(visit),
       ...drug,
-      [typeKey]: medicationType,
+      [drugTypeKey]: medicationType,
     }),
   )
 }

@@ -19,11 +19,11 @@ import { slowDownTaps } from './slow-taps'
 
 export { expect }
 
-/** `test.use(newDevice)` starts without data and without a logged-in doctor. */
-export const newDevice = { isNew: true }
+/** `test.use(newDeviceOptions)` starts without data and without a logged-in doctor. */
+export const newDeviceOptions = { isNew: true }
 
-/** `test.use(phone)` runs a test at the size of a phone. The default is a tablet. */
-export const phone = { viewport: { width: 390, height: 844 }, isMobile: true }
+/** `test.use(phoneOptions)` runs a test at the size of a phone. The default is a tablet. */
+export const phoneOptions = { viewport: { width: 390, height: 844 }, isMobile: true }
 
 export interface TestHost {
   url: string
@@ -85,8 +85,11 @@ export const test = base.extend<TestFixtures, { prepareDeviceOnce: () => Promise
     await sample.close()
   },
   host: async ({ preparedDevice, sample }, use) => {
-    const settings = { folder: 'dist', allowedOrigins: [sample.url], addresses: { platform: sample.url } }
-    let runningHost: Host | undefined = await startHost({ ...settings, port: preparedDevice?.hostPort ?? 0 })
+    const hostSettings = { folder: 'dist', allowedOrigins: [sample.url], addresses: { platform: sample.url } }
+    let runningHost: Host | undefined = await startHost({
+      ...hostSettings,
+      port: preparedDevice?.hostPort ?? 0,
+    })
     const { url, port } = runningHost
     const stop = async () => {
       await runningHost?.close()
@@ -95,8 +98,8 @@ export const test = base.extend<TestFixtures, { prepareDeviceOnce: () => Promise
     await use({
       url,
       stop,
-      async start(folder = settings.folder) {
-        runningHost ??= await startHost({ ...settings, folder, port })
+      async start(folder = hostSettings.folder) {
+        runningHost ??= await startHost({ ...hostSettings, folder, port })
       },
     })
     await stop()

@@ -24,15 +24,15 @@ export async function switchAppAndReturn(page: Page): Promise<void> {
 }
 
 /** Delays all messages to workers from now on, so that the database is as slow as on an old and busy tablet. */
-export async function slowDownDatabase(page: Page, delay = 500): Promise<void> {
+export async function slowDownDatabase(page: Page, delayMs = 500): Promise<void> {
   const delayMessages = (ms: number) => {
     const { postMessage } = Worker.prototype
     Worker.prototype.postMessage = function (message: unknown) {
       setTimeout(() => postMessage.call(this, message), ms)
     }
   }
-  await page.addInitScript(delayMessages, delay)
-  await page.evaluate(delayMessages, delay)
+  await page.addInitScript(delayMessages, delayMs)
+  await page.evaluate(delayMessages, delayMs)
 }
 
 /** Matches all rows with this text, usually only one. */

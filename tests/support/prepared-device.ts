@@ -19,18 +19,21 @@ export interface PreparedDevice {
 }
 
 /** Lock files, with which the copy would seem to be in use, and caches. */
-const SKIPPED_FILES = /Singleton|\/(Cache|Code Cache|GPUCache|GraphiteDawnCache|ShaderCache)$/
+const SKIPPED_FILE_PATTERN = /Singleton|\/(Cache|Code Cache|GPUCache|GraphiteDawnCache|ShaderCache)$/
 
 export const createProfile = () => mkdtemp(join(tmpdir(), 'wendril-'))
 
 export async function copyProfile({ profile }: PreparedDevice): Promise<string> {
-  const copiedProfile = await createProfile()
-  await cp(profile, copiedProfile, { recursive: true, filter: (path) => !SKIPPED_FILES.test(path) })
-  return copiedProfile
+  const copiedProfileFolder = await createProfile()
+  await cp(profile, copiedProfileFolder, {
+    recursive: true,
+    filter: (path) => !SKIPPED_FILE_PATTERN.test(path),
+  })
+  return copiedProfileFolder
 }
 
 export async function prepareDevice(
-  browser: BrowserType,
+  browserType: BrowserType,
   launchOptions: LaunchOptions,
 ): Promise<PreparedDevice> {
   const sample = await startSampleServer({ port: 0 })
@@ -41,7 +44,7 @@ export async function prepareDevice(
     addresses: { platform: sample.url },
   })
   const profileFolder = await createProfile()
-  const context = await browser.launchPersistentContext(profileFolder, {
+  const context = await browserType.launchPersistentContext(profileFolder, {
     ...launchOptions,
     baseURL: host.url,
     hasTouch: true,
@@ -64,4 +67,4 @@ export async function prepareDevice(
   return { profile: profileFolder, hostPort: host.port, samplePort: Number(new URL(sample.url).port) }
 }
 
-export const deleteProfile = (profile: string) => rm(profile, { recursive: true, force: true })
+export const deleteProfile = (profileFolder: string) => rm(profileFolder, { recursive: true, force: true })

@@ -6,7 +6,7 @@ import { addModel, editModel, findModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { NotSentError, platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
-import { DIETARY_CLIENT } from '../../../../sample/data/settings'
+import { DIETARY_CREDENTIALS } from '../../../../sample/data/settings'
 import { DietaryPlatform } from '../../../../sample/dietary-platform'
 import { SampleRecords } from '../../../../sample/records'
 import { DIETARY_TABLE, type DietaryRow, parseOrderAttempt, parseOrderIds } from '../record'
@@ -54,7 +54,7 @@ beforeEach(async () => {
   records = new SampleRecords('usual')
   disturbances = []
   const dietaryPlatform = new DietaryPlatform(() => records)
-  platform.storage.set('setOptions', { korvelSystemConfig: { url: 'http://shop', ...DIETARY_CLIENT } })
+  platform.storage.set('setOptions', { korvelSystemConfig: { url: 'http://shop', ...DIETARY_CREDENTIALS } })
   platform.http.request = async ({ url, method = 'GET', body, headers = {} }) => {
     const path = url.replace('http://shop/outapi/', '')
     const isOrder = path.includes('batch_create')
