@@ -1,4 +1,10 @@
-/** `npx playwright test --config docs` takes the README's pictures anew. */
+/** Takes the pictures of the README anew: `npx playwright test --config docs` */
 import config from '../playwright.config'
 
-export default { ...config, testDir: '.', globalSetup: '../tests/support/build.ts', reporter: 'list' }
+export default {
+  ...config,
+  testDir: '.',
+  outputDir: '../.cache/pictures',
+  globalSetup: '../tests/support/build.ts',
+  reporter: 'list',
+}
