@@ -54,7 +54,9 @@ export const addMissingAnswers = (record: FormRecord): FormRecord => ({
   ...Object.fromEntries(
     Object.entries(DETAIL_KEYS_BY_QUESTION).map(([key, detailKeys]) => [
       key,
-      detailKeys.some((name) => !isBlank(record[name]) && record[name] !== '0') ? YES_CODE : NO_CODE,
+      detailKeys.some((detailKey) => !isBlank(record[detailKey]) && record[detailKey] !== '0')
+        ? YES_CODE
+        : NO_CODE,
     ]),
   ),
   ...record,
@@ -84,7 +86,7 @@ const updateDefaultAnswers = withUndo(DEFAULT_NO_KEYS, ['isLost'], (form, isLost
 /** Events aren't copied into the next visit, where they would seem to have happened again. */
 const EVENT_OPTIONS = { nature: 'event', anew: true } as const
 
-const getYesCondition = (key: VisitKey): FormCondition<VisitKey> => ({ key, is: YES_CODE })
+const createYesCondition = (key: VisitKey): FormCondition<VisitKey> => ({ key, is: YES_CODE })
 
 export const copdActiveForm: FormDefinition<VisitKey> = {
   cards: [
@@ -107,7 +109,7 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           label: '失访原因',
           key: 'noVisitReason',
           ...EVENT_OPTIONS,
-          show: getYesCondition('isLost'),
+          show: createYesCondition('isLost'),
         },
         {
           kind: 'choice',
@@ -131,7 +133,7 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           key: 'hospDay',
           ...EVENT_OPTIONS,
           unit: '天',
-          show: getYesCondition('isHosp'),
+          show: createYesCondition('isHosp'),
           marked: true,
         },
         {
@@ -188,7 +190,7 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           key: 'adSymptoms',
           ...EVENT_OPTIONS,
           options: () => comorbidityList,
-          show: getYesCondition('condWorsenCheck'),
+          show: createYesCondition('condWorsenCheck'),
           wide: true,
         },
         {
@@ -206,7 +208,7 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           key: 'comorBidityFlag',
           ...EVENT_OPTIONS,
           options: () => comorbidityList,
-          show: getYesCondition('isNewComorbidity'),
+          show: createYesCondition('isNewComorbidity'),
           marked: true,
           wide: true,
         },
@@ -216,7 +218,10 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           key: 'comorBidityDesc',
           ...EVENT_OPTIONS,
           show: {
-            all: [getYesCondition('isNewComorbidity'), { key: 'comorBidityFlag', has: OTHER_DISEASE_NAME }],
+            all: [
+              createYesCondition('isNewComorbidity'),
+              { key: 'comorBidityFlag', has: OTHER_DISEASE_NAME },
+            ],
           },
           wide: true,
         },
@@ -239,7 +244,7 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           nature: 'measured',
           options: () => visitEvaluateList,
           // The doctor can't assess a resident who wasn't reached.
-          show: { not: getYesCondition('isLost') },
+          show: { not: createYesCondition('isLost') },
           marked: true,
           wide: true,
         },

@@ -17,7 +17,7 @@ import {
 } from './options'
 
 /** The keys of a drug: in most kinds of visits, and in active COPD visits. */
-const DRUG_KEYS = [
+const DRUG_KEY_PAIRS = [
   ['drugName', 'drugNames'],
   ['drugFreq', 'everyDayTime'],
   ['singleDose', 'oneDosage'],
@@ -32,7 +32,7 @@ const createDrugConverter = (keys: readonly KeyMapping[]) => (rows: unknown) =>
 /** Most other kinds of visits can't store that a value wasn't measurable. */
 const omitNotApplicable = (value: unknown) => (value === NOT_APPLICABLE_TEXT ? undefined : value)
 
-export const copdActiveImport: ImportMapping = {
+export const copdActiveImportMapping: ImportMapping = {
   ...mapToSameKeys('followupDate', 'nextFlupDate', 'kczg', 'wzsz'),
   followupMeth: mapCodedValue('visitWay', visitWayList),
   noVisitReason: { keys: ['noVisitReason'], beside: { isLost: () => YES_CODE } },
@@ -44,8 +44,8 @@ export const copdActiveImport: ImportMapping = {
   comorbidity: mapCodedValue('adSymptoms', comorbidityList),
   drugList: {
     keys: ['copdDrugList'],
-    read: createDrugConverter(DRUG_KEYS.map(([commonKey, activeKey]) => [activeKey, commonKey])),
-    write: createDrugConverter(DRUG_KEYS),
+    read: createDrugConverter(DRUG_KEY_PAIRS.map(([commonKey, activeKey]) => [activeKey, commonKey])),
+    write: createDrugConverter(DRUG_KEY_PAIRS),
   },
   followupClass: mapCodedValue('visitEvaluate', visitEvaluateList),
 }

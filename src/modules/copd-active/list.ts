@@ -9,7 +9,7 @@ import { readVisitsWithArchiveClasses } from '@/visits/list/archive-classes'
 import type { VisitFilters } from '@/visits/list/filters'
 import type { VisitRow } from '@/visits/list/read-visits'
 import { createVisitListConfig } from '@/visits/list/visit-list'
-import SavedStatusCell from './StatusWithSaveTimeCell.vue'
+import StatusWithSaveTimeCell from './StatusWithSaveTimeCell.vue'
 
 const { copdActive } = recordKinds
 
@@ -28,7 +28,7 @@ const visitStatusOptions = createFilterOptions(
 
 const { handleCreate, handleEdit, handleDel } = commonConfig.actions
 
-const copdActiveList: ListConfig<VisitRow, VisitFilters> = {
+const copdActiveListConfig: ListConfig<VisitRow, VisitFilters> = {
   ...commonConfig,
   load: (filters, page) => readVisitsWithArchiveClasses(copdActive, filters, page),
   controls: commonConfig.controls
@@ -40,7 +40,7 @@ const copdActiveList: ListConfig<VisitRow, VisitFilters> = {
     ),
   plainReset: true,
   columns: commonConfig.columns.map((column) =>
-    column.title === '状态' ? { ...column, cell: SavedStatusCell } : column,
+    column.title === '状态' ? { ...column, cell: StatusWithSaveTimeCell } : column,
   ),
   actions: { handleCreate: handleCreate!, handleEdit: handleEdit!, handleDel: handleDel! },
   checkups: undefined,
@@ -48,4 +48,4 @@ const copdActiveList: ListConfig<VisitRow, VisitFilters> = {
   emptyHint: '新建的主动随访会出现在这里',
 }
 
-export default createListPage(copdActiveList)
+export default createListPage(copdActiveListConfig)

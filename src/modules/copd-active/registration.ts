@@ -15,7 +15,7 @@ export const copdActive = {
   allowedWith: copd.list,
   menu: 'followUps',
   tab: { place: 3, name: '主动随访', draftKey: 'copdActiveVisitCache' },
-  imports: async () => (await import('./import')).copdActiveImport,
+  imports: async () => (await import('./import')).copdActiveImportMapping,
   upload: async () => (await import('./upload')).copdActiveUpload,
   serverNames: {
     both: { visitDate: 'followupDate', nextDate: 'nextFlupDate', visitDoctor: 'flupDocId' },

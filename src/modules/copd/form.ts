@@ -38,7 +38,7 @@ import {
   positiveNegativeList,
   referralWayList,
   respiratoryDrugSideEffectsList,
-  signList,
+  signStatusList,
   smokingStatusList,
   YES_CODE,
   yesNoList,
@@ -220,8 +220,8 @@ export const copdForm: FormDefinition<VisitKey> = {
       title: '体征',
       nature: 'measured',
       fields: [
-        createChoiceField('口唇紫绀', 'kczg', signList),
-        createChoiceField('外周水肿', 'wzsz', signList),
+        createChoiceField('口唇紫绀', 'kczg', signStatusList),
+        createChoiceField('外周水肿', 'wzsz', signStatusList),
         createBloodPressureField(['bloodPressure', 'bloodPressureTwo'], { marked: true }),
         createNumberField('体重(kg)', 'currentWeight', undefined, {
           marked: true,

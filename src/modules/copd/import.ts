@@ -22,7 +22,7 @@ const mapMeasurement = (choiceKey: string, valueKey: string): ValueMapping => ({
   beside: { [choiceKey]: (value) => (value === NOT_APPLICABLE_TEXT ? NOT_MEASURED_CODE : MEASURED_CODE) },
 })
 
-export const copdImport: ImportMapping = {
+export const copdImportMapping: ImportMapping = {
   ...mapToSameKeys('followupDate', 'visitEffect', 'nextFlupDate', 'photo', 'height', 'kczg', 'wzsz', 'other'),
   ...mapToSameKeys('eosinophils', 'fev1', 'fev1Fvc', 'treatmentOther', 'medicCompli'),
   ...mapToSameKeys('riskLevel', 'psychAdjst', 'compliBeh', 'dietaryList'),

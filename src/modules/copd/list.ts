@@ -18,10 +18,10 @@ const commonConfig = createVisitListConfig({
   opens: { copdDiagnose: `${copdArchive.page}?type=create`, copdVisit: `${copd.page}?type=create` },
 })
 
-const copdList: ListConfig<VisitRow, VisitFilters> = {
+const copdListConfig: ListConfig<VisitRow, VisitFilters> = {
   ...commonConfig,
   load: (filters, page) => readVisitsWithArchiveClasses(copd, filters, page),
   emptyHint: '新建的慢阻肺随访会出现在这里',
 }
 
-export default createListPage(copdList)
+export default createListPage(copdListConfig)

@@ -26,8 +26,8 @@ const TEST_KEYS_AFTER_BRONCHODILATOR = ['szhFev1', 'szhFev1Fvc', 'szhFev1Yjz']
 /** Whole numbers avoid rounding errors: 1.2 must be exactly 0.2 more than 1.0. */
 const toMicrolitres = (litres: unknown) => Math.round(Number(litres) * 1_000_000)
 
-const MIN_INCREASE_MICROLITRES = toMicrolitres(0.2)
-const MIN_INCREASE_PERCENT = 12
+const MIN_FEV1_INCREASE_MICROLITRES = toMicrolitres(0.2)
+const MIN_FEV1_INCREASE_PERCENT = 12
 
 /**
  * Assesses whether the bronchodilator widens the airways: FEV1 must rise by at least 0.2 L and 12 %. Returns undefined
@@ -37,7 +37,8 @@ export function assessBronchodilation({ fev1, szhFev1 }: FormRecord): string | u
   const [volumeBefore, volumeAfter] = [toMicrolitres(fev1), toMicrolitres(szhFev1)]
   if (!volumeBefore || !volumeAfter) return undefined
   const increase = volumeAfter - volumeBefore
-  return increase >= MIN_INCREASE_MICROLITRES && increase * 100 >= volumeBefore * MIN_INCREASE_PERCENT
+  return increase >= MIN_FEV1_INCREASE_MICROLITRES &&
+    increase * 100 >= volumeBefore * MIN_FEV1_INCREASE_PERCENT
     ? POSITIVE_CODE
     : NEGATIVE_CODE
 }
@@ -52,11 +53,11 @@ const hasComparableFev1Values = ({ origins }: Form) => origins.fev1?.day === ori
  * unless the doctor selected it.
  */
 export const updateBronchodilationResult = withUndo(['zqgjg'], FEV1_KEYS, (form, _value, before) => {
-  const [zqgjg, formerResult] = hasComparableFev1Values(form)
+  const [newResult, formerResult] = hasComparableFev1Values(form)
     ? [form.record, before ?? {}].map(assessBronchodilation)
     : []
   const isFev1Unchanged = before && FEV1_KEYS.every((key) => isSameValue(before[key], form.record[key]))
-  if (zqgjg) form.fill({ zqgjg }, { zqgjg: { text: '' } })
+  if (newResult) form.fill({ zqgjg: newResult }, { zqgjg: { text: '' } })
   else if (isFev1Unchanged) return
   else if (form.origins.zqgjg || (formerResult && formerResult === form.record.zqgjg))
     form.fill({ zqgjg: '' })

@@ -39,7 +39,7 @@ export const drugChangeReasonList = createOptions(
   '5 其他',
 )
 
-export const signList = createOptions('1 有', '2 无', '3 不适用')
+export const signStatusList = createOptions('1 有', '2 无', '3 不适用')
 
 /** Codes of `applicableList`: whether a value was measured. */
 export const NOT_MEASURED_CODE = '1'

@@ -18,7 +18,7 @@ export const copd = {
   menus: { followUps: { type: '9', name: '慢阻肺列表' } },
   way: { key: 'copd-followup', find: async () => (await import('@/visits/detail-route')).visitRoute },
   tab: { place: 2, name: '常规随访', draftKey: 'copdVisitCache' },
-  imports: async () => (await import('./import')).copdImport,
+  imports: async () => (await import('./import')).copdImportMapping,
   upload: async () => (await import('./upload')).copdUpload,
   amongAll: { value: 6, turn: 6 },
   serverNames: {

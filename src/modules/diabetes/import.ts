@@ -7,7 +7,7 @@ import {
 } from '@/visits/history-import/mapping'
 
 /** Maps the values that all kinds of visits share to the keys of diabetes visits. */
-export const diabetesImport: ImportMapping = {
+export const diabetesImportMapping: ImportMapping = {
   ...mapToSameKeys('followupDate', 'visitEffect', 'nextFlupDate', 'checkDate', 'photo'),
   ...mapToSameKeys('height', 'dorPedisArteryPuls', 'psychAdjst', 'compliBeh', 'otherCheck', 'other'),
   ...mapToSameKeys('treatment', 'treatmentOther', 'medicCompli', 'medicineOtherNot', 'advDrugReacDescr'),

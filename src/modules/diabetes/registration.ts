@@ -15,7 +15,7 @@ export const diabetes = {
   menu: 'followUps',
   menus: { followUps: { type: '3', name: '糖尿病列表' } },
   way: { key: 'diabetes-followup', find: async () => (await import('@/visits/detail-route')).visitRoute },
-  imports: async () => (await import('./import')).diabetesImport,
+  imports: async () => (await import('./import')).diabetesImportMapping,
   upload: async () => (await import('./upload')).diabetesUpload,
   amongAll: { value: 3, turn: 5 },
 } as const satisfies RecordKind

@@ -7,7 +7,7 @@ import {
 } from '@/visits/history-import/mapping'
 
 /** Maps the values that all kinds of visits share to the keys of hypertension visits. */
-export const hypertensionImport: ImportMapping = {
+export const hypertensionImportMapping: ImportMapping = {
   ...mapToSameKeys('followupDate', 'visitEffect', 'nextFlupDate', 'checkDate', 'photo'),
   ...mapToSameKeys(
     'height',

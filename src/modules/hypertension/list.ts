@@ -2,7 +2,7 @@ import { createListPage } from '@/lists/list-page'
 import { recordKinds } from '@/records/kinds'
 import { createVisitListConfig } from '@/visits/list/visit-list'
 
-export const hypertensionList = createVisitListConfig({
+export const hypertensionListConfig = createVisitListConfig({
   name: 'hypertension',
   uploads: 'complete',
   filterStorageKey: 'highblood_follow_filters',
@@ -12,4 +12,4 @@ export const hypertensionList = createVisitListConfig({
   },
 })
 
-export default createListPage(hypertensionList)
+export default createListPage(hypertensionListConfig)

@@ -18,7 +18,7 @@ export const hypertension = {
     key: 'hypertension-followup',
     find: async () => (await import('@/visits/detail-route')).visitRoute,
   },
-  imports: async () => (await import('./import')).hypertensionImport,
+  imports: async () => (await import('./import')).hypertensionImportMapping,
   upload: async () => (await import('./upload')).hypertensionUpload,
   amongAll: { value: 2, turn: 3 },
 } as const satisfies RecordKind

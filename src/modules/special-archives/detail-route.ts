@@ -8,9 +8,9 @@ import { platform } from '@/platform'
  */
 const cachedIdNumbers = new Map<SpecialArchiveKey, { text: string; ids: Set<string> }>()
 
-function parseIdNumbers(stored: unknown, storageKey: SpecialArchiveKey): Set<string> {
+function parseIdNumbers(storedText: unknown, storageKey: SpecialArchiveKey): Set<string> {
   try {
-    const rows = parseSpecialArchiveStorageRows(stored, storageKey)
+    const rows = parseSpecialArchiveStorageRows(storedText, storageKey)
     return new Set(rows.flatMap(({ certNumId }) => normalizeIdNumber(certNumId) || []))
   } catch (error) {
     console.warn('专档名单读取失败', error)

@@ -41,15 +41,15 @@ function toRow(entry: SpecialArchiveEntry): SpecialArchiveRow {
 }
 
 function createArchiveListConfig(
-  name: SpecialArchiveForm['kind'],
+  kind: SpecialArchiveForm['kind'],
 ): ListConfig<SpecialArchiveRow, Record<string, never>> {
-  const { page, storedAs, disease, name: title } = recordKinds[name]
+  const { page, storedAs: storageKey, disease, name: title } = recordKinds[kind]
 
   /** Deletes the archive for good. Other records are only marked as deleted. */
   async function confirmAndDeleteArchive(row: SpecialArchiveRow): Promise<void> {
     const question = { title: '警告', content: getDeletionQuestion(row, title), destroys: true }
     if (!(await platform.feedback.ask(question))) return
-    deleteSpecialArchive(storedAs, toText(row.certNumId))
+    deleteSpecialArchive(storageKey, toText(row.certNumId))
     $toast('删除成功')
     platform.events.emit('refresh', { refresh: true })
   }
@@ -58,7 +58,7 @@ function createArchiveListConfig(
     filters: {},
     controls: [],
     async load(_filters, { number, size }) {
-      const rows = readSpecialArchives(storedAs).map(toRow)
+      const rows = readSpecialArchives(storageKey).map(toRow)
       const pageRows = rows.slice((number - 1) * size, number * size)
       return { rows: pageRows, total: rows.length, listed: rows.length }
     },
@@ -81,14 +81,16 @@ function createArchiveListConfig(
       handleDel: confirmAndDeleteArchive,
     },
     ticks: {},
-    upload: (rows, inputter) => uploadRecords(name, rows, { inputter }),
+    upload: (rows, inputter) => uploadRecords(kind, rows, { inputter }),
     emptyHint: '专档随居民的第一次随访建立，也可以在随访中生成，上传后离开这里',
   }
 }
 
 /** Has the shape of a module with a default export, which `showList` expects. */
-export const hypertensionArchiveList = {
+export const hypertensionArchiveListModule = {
   default: createListPage(createArchiveListConfig('hypertensionArchive')),
 }
-export const diabetesArchiveList = { default: createListPage(createArchiveListConfig('diabetesArchive')) }
-export const copdArchiveList = { default: createListPage(createArchiveListConfig('copdArchive')) }
+export const diabetesArchiveListModule = {
+  default: createListPage(createArchiveListConfig('diabetesArchive')),
+}
+export const copdArchiveListModule = { default: createListPage(createArchiveListConfig('copdArchive')) }

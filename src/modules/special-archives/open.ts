@@ -49,9 +49,9 @@ function findStoredArchive({ kind }: SpecialArchiveForm, idNumber: string): Spec
 }
 
 /** Returns false for a damaged list. The doctor is told when the archive is saved. */
-export function hasSpecialArchive(archive: SpecialArchiveForm, certNumId: string): boolean {
+export function hasSpecialArchive(archiveForm: SpecialArchiveForm, certNumId: string): boolean {
   try {
-    return findStoredArchive(archive, certNumId) !== undefined
+    return findStoredArchive(archiveForm, certNumId) !== undefined
   } catch {
     return false
   }
@@ -59,12 +59,12 @@ export function hasSpecialArchive(archive: SpecialArchiveForm, certNumId: string
 
 /** Opens the resident's existing archive, because saving a new one would overwrite it. */
 export async function loadSpecialArchive(
-  archive: SpecialArchiveForm,
+  archiveForm: SpecialArchiveForm,
   query: PageQuery,
 ): Promise<OpenedRecord> {
   const identity = { residentName: toText(query.residentName), certNumId: toText(query.certNumId) }
-  const storedArchive = findStoredArchive(archive, identity.certNumId)
+  const storedArchive = findStoredArchive(archiveForm, identity.certNumId)
   return storedArchive
-    ? { record: { ...archive.blank, ...storedArchive }, id: toText(storedArchive.certNumId) }
-    : { record: await createNewArchive(archive, identity) }
+    ? { record: { ...archiveForm.blank, ...storedArchive }, id: toText(storedArchive.certNumId) }
+    : { record: await createNewArchive(archiveForm, identity) }
 }

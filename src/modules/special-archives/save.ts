@@ -19,11 +19,11 @@ export function saveSpecialArchive(
   { kind, notesCreation }: SpecialArchiveForm,
   edit: RecordEdit,
 ): SavedRecord {
-  const { storedAs } = recordKinds[kind]
+  const { storedAs: storageKey } = recordKinds[kind]
   const certNumId = toText(edit.now.certNumId).trim()
   try {
     // Merges with an archive that the resident got after the page was opened, for example from a first visit.
-    const mergedArchive = mergeEdit(edit, findSpecialArchive(storedAs, certNumId) ?? {})
+    const mergedArchive = mergeEdit(edit, findSpecialArchive(storageKey, certNumId) ?? {})
     const record = {
       ...mergedArchive,
       ...(notesCreation && !mergedArchive.createTime && { createTime: formatTime(Date.now()) }),
@@ -31,12 +31,12 @@ export function saveSpecialArchive(
       uploadStatus: '2',
       reason: '',
     }
-    upsertSpecialArchiveStorageEntry(storedAs, record)
+    upsertSpecialArchiveStorageEntry(storageKey, record)
     return {
       id: certNumId,
       record,
       read: record,
-      told: wasSpecialArchiveSent(storedAs, certNumId)
+      told: wasSpecialArchiveSent(storageKey, certNumId)
         ? `保存成功\n${REPLACES_SENT_ARCHIVE_MESSAGE}`
         : undefined,
     }

@@ -5,24 +5,24 @@ import { createOptions } from '@/dictionary/options/option'
 import type { FormRecord, FormState, Origins } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { copdForm } from '@/modules/copd/form'
-import { copdImport } from '@/modules/copd/import'
+import { copdImportMapping } from '@/modules/copd/import'
 import { copdActiveForm } from '@/modules/copd-active/form'
-import { copdActiveImport } from '@/modules/copd-active/import'
+import { copdActiveImportMapping } from '@/modules/copd-active/import'
 import { diabetesForm } from '@/modules/diabetes/form'
-import { diabetesImport } from '@/modules/diabetes/import'
+import { diabetesImportMapping } from '@/modules/diabetes/import'
 import { generalForm } from '@/modules/general/form'
 import { generalImport } from '@/modules/general/import'
 import { hypertensionForm } from '@/modules/hypertension/form'
-import { hypertensionImport } from '@/modules/hypertension/import'
+import { hypertensionImportMapping } from '@/modules/hypertension/import'
 import { installTestPlatform } from '@/platform/testing'
 import { buildImportData, resolveImportFields } from './items'
 
 const kinds = {
-  hypertension: { mapping: hypertensionImport, definition: hypertensionForm },
-  diabetes: { mapping: diabetesImport, definition: diabetesForm },
+  hypertension: { mapping: hypertensionImportMapping, definition: hypertensionForm },
+  diabetes: { mapping: diabetesImportMapping, definition: diabetesForm },
   general: { mapping: generalImport, definition: generalForm },
-  copd: { mapping: copdImport, definition: copdForm },
-  copdActive: { mapping: copdActiveImport, definition: copdActiveForm },
+  copd: { mapping: copdImportMapping, definition: copdForm },
+  copdActive: { mapping: copdActiveImportMapping, definition: copdActiveForm },
 }
 type KindName = keyof typeof kinds
 

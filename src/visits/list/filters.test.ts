@@ -3,7 +3,7 @@ import { addModel, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { softDeleteModel } from '@/database/soft-delete'
 import type { DayRange } from '@/lists/types'
-import { hypertensionList } from '@/modules/hypertension/list'
+import { hypertensionListConfig } from '@/modules/hypertension/list'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { recordKinds } from '@/records/kinds'
@@ -177,7 +177,7 @@ it('finds the rows of a page by indexes alone, with all filters set', async () =
 })
 
 it('accepts only complete hypertension visits for the upload', async () => {
-  const { ticks } = hypertensionList
+  const { ticks } = hypertensionListConfig
   const { rows } = await readVisits(recordKinds.hypertension, defaultVisitFilters, { number: 1, size: 20 })
   const [row] = rows
   const completeRow = { ...row!, form: { compeleteRate: '100' } }

@@ -30,13 +30,13 @@ const SCORES_PER_QUESTION = 6
 
 const createQuestion = (
   number: number,
-  lowest: string,
-  highest: string,
+  lowestText: string,
+  highestText: string,
   answers: readonly { score: number; description: string }[],
 ): Question => ({
   key: `cat${number}`,
-  title: `${lowest} - ${highest}`,
-  ends: [lowest, highest],
+  title: `${lowestText} - ${highestText}`,
+  ends: [lowestText, highestText],
   options: answers.map(({ score, description }) => ({ score, text: `${score} ${description}` })),
 })
 
@@ -62,11 +62,11 @@ const DEFAULT_QUESTION_TEXTS = [
 const DEFAULT_QUESTIONNAIRE: Questionnaire = {
   title: 'CAT评估测试（慢阻肺评估测试）',
   footer: 'CAT评估问卷总分：',
-  questions: DEFAULT_QUESTION_TEXTS.map(([lowest, highest, answers], index) =>
+  questions: DEFAULT_QUESTION_TEXTS.map(([lowestText, highestText, answers], index) =>
     createQuestion(
       index + 1,
-      lowest,
-      highest,
+      lowestText,
+      highestText,
       answers.split(' ').map((description, score) => ({ score, description })),
     ),
   ),
@@ -110,7 +110,7 @@ function isValidQuestionnaire(questionnaire: unknown): questionnaire is ServerQu
   return true
 }
 
-function toScoreMeaning({ range, description: text, severity, color }: ServerScoreRange) {
+function toScoreBand({ range, description: text, severity, color }: ServerScoreRange) {
   const [from = Number.NaN, to = Number.NaN] = String(range).split('-').map(Number)
   return { from, to, text, severity, color }
 }
@@ -129,6 +129,6 @@ export function createCatQuestionnaire(settings: SetOptions): Questionnaire {
     questions: questions.map(({ leftDescription, rightDescription, scoreOptions }, index) =>
       createQuestion(index + 1, leftDescription, rightDescription, scoreOptions),
     ),
-    bands: toRecords<ServerScoreRange>(isRecord(scoreRange) && scoreRange.levels).map(toScoreMeaning),
+    bands: toRecords<ServerScoreRange>(isRecord(scoreRange) && scoreRange.levels).map(toScoreBand),
   }
 }
