@@ -1,4 +1,4 @@
-import { expect, phone, test } from '../tests/support/app'
+import { expect, phoneOptions, test } from '../tests/support/app'
 import { openList, rows } from '../tests/support/lists'
 import { field, topPage } from '../tests/support/page'
 
@@ -9,7 +9,7 @@ test('a list on a tablet', async ({ page }) => {
 })
 
 test.describe('on a phone', () => {
-  test.use(phone)
+  test.use(phoneOptions)
 
   test('a visit', async ({ page }) => {
     await openList(page, '高血压随访')
