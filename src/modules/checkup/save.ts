@@ -43,18 +43,18 @@ const HOSPITAL_STAYS_KEY = 'treatmentData.treatmentHistorys'
 /**
  * Gives each new stay with content an `id`. The server needs it to recognise the stay later, even after it was cleared.
  */
-function withStayIds(record: FormRecord, time: number): FormRecord {
+function withStayIds(record: FormRecord, saveTime: number): FormRecord {
   if (!record[HOSPITAL_STAYS_KEY]) return record
   const addId = (stay: StoredRecord, position: number) =>
-    stay.id || isBlankRow(stay) ? stay : { ...stay, id: String(time + position) }
+    stay.id || isBlankRow(stay) ? stay : { ...stay, id: String(saveTime + position) }
   return { ...record, [HOSPITAL_STAYS_KEY]: toRecords<StoredRecord>(record[HOSPITAL_STAYS_KEY]).map(addId) }
 }
 
 /** `day` is the day on which a new check-up was begun. */
 export async function saveCheckup({ id, read, shown, now }: RecordEdit, day = today()): Promise<SavedRow> {
-  const time = Date.now()
+  const saveTime = Date.now()
   const [shownRecord, currentRecord] = [shown, now].map((version) =>
-    withStayIds(omitMeasuredArm(version), time),
+    withStayIds(omitMeasuredArm(version), saveTime),
   )
   const { before: formerRow, ...savedCheckup } = await saveRecord({
     table: 'pushDatas',

@@ -54,7 +54,7 @@ const omitBlankRows = (section: StoredRecord): StoredRecord =>
     ]),
   )
 
-function toItem({ is_deleted: _, delete_time: __, log_data: ___, ...row }: StoredRecord): StoredRecord {
+function toUploadItem({ is_deleted: _, delete_time: __, log_data: ___, ...row }: StoredRecord): StoredRecord {
   const sectionEntries = checkupSections.map((name) => {
     const section = parseRecord(row[name])
     if (!section) return [name, null]
@@ -69,6 +69,6 @@ export const checkupUpload: UploadKind = {
   send: uploadHealthDataOnce,
   list: 'pushDatas',
   isDamaged: (row) => findDamagedSections(row).length > 0,
-  toItem,
+  toItem: toUploadItem,
   takeOver: ({ barcodeNum }) => ({ barcodeNum: getServerId({ id: barcodeNum }) }),
 }

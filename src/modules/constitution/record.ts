@@ -11,7 +11,7 @@ import { getDefaultDoctor } from '@/widgets/default-doctor'
 import { constitutionQuestions, constitutions, evaluateAnswers } from './scoring'
 
 const table = 'chineseMedicine'
-type Row = TableRow<typeof table>
+type ConstitutionRow = TableRow<typeof table>
 
 /** Storage key of the doctor who was last selected as assessor. */
 export const LAST_ASSESSOR_KEY = 'kvotcmAssesDocInfo'
@@ -45,8 +45,10 @@ export function createBlankConstitution(): FormRecord {
   }
 }
 
-export function constitutionRowToForm(row: Row): FormRecord {
-  const record = Object.fromEntries(formColumns.map((column) => [column, row[column as keyof Row] ?? '']))
+export function constitutionRowToForm(row: ConstitutionRow): FormRecord {
+  const record = Object.fromEntries(
+    formColumns.map((column) => [column, row[column as keyof ConstitutionRow] ?? '']),
+  )
   const results = toRecords(parseExactJson(toText(row.healthineseMedicineResultList)))
   const areResultsLost =
     results.length < constitutions.length && constitutionQuestions.some(({ key }) => record[key])

@@ -155,10 +155,10 @@ function confirmTemplateLoss(
       !(newTitles.has(template.titleml) && syncedVersions.has(getVersionKey(template))),
   )
   if (!lostTemplates.length) return true
-  const names = lostTemplates.map(({ titleml }) => `“${titleml}”`).join('')
+  const lostTitles = lostTemplates.map(({ titleml }) => `“${titleml}”`).join('')
   return platform.feedback.ask({
     title: '提示',
-    content: `${describeLoss(names)}，是否继续？`,
+    content: `${describeLoss(lostTitles)}，是否继续？`,
     confirm: '继续',
     destroys: true,
   })
@@ -194,10 +194,10 @@ export async function recoverTemplates(): Promise<string> {
   const describeLoss = (names: string) => `本机的${names}没有备份到服务器，恢复后不再有`
   if (!(await confirmTemplateLoss(readTemplatesForBackup(), templates, describeLoss))) return ''
   const editedPresets = readTemplates().filter((template) => hasPresetTitle(template) && !isPreset(template))
-  const hasNoLocalVersion = ({ titleml }: ConstitutionTemplate) =>
+  const hasNoEditedPreset = ({ titleml }: ConstitutionTemplate) =>
     !editedPresets.some((template) => template.titleml === titleml)
   const sortedTemplates = templates.toSorted((one, other) => Number(other.idml) - Number(one.idml))
-  writeTemplates([...editedPresets, ...sortedTemplates.filter(hasNoLocalVersion)])
+  writeTemplates([...editedPresets, ...sortedTemplates.filter(hasNoEditedPreset)])
   addSyncedVersions(templates)
   return toText(reply.msg) || '恢复成功'
 }

@@ -6,7 +6,7 @@ import { examinationUploadParts } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 /** The server expects the advice codes as a comma-separated text. */
-const toItem = (row: StoredRecord): StoredRecord => ({
+const toUploadItem = (row: StoredRecord): StoredRecord => ({
   ...row,
   healthineseMedicineResultList: toRecords(parseExactJson(toText(row.healthineseMedicineResultList))).map(
     ({ careInstruction, ...result }) => ({
@@ -22,7 +22,7 @@ export const constitutionUpload: UploadKind = {
   list: 'chineseMedicineList',
   isDamaged: ({ healthineseMedicineResultList: results }) =>
     !!results && !Array.isArray(parseExactJson(toText(results))),
-  toItem,
+  toItem: toUploadItem,
   takeOver: ({ id }) => {
     const serverId = getServerId({ id })
     return serverId === undefined ? {} : { id: String(serverId) }

@@ -84,7 +84,7 @@ const updateDefaultAnswers = withUndo(DEFAULT_NO_KEYS, ['isLost'], (form, isLost
 })
 
 /** Events aren't copied into the next visit, where they would seem to have happened again. */
-const EVENT_OPTIONS = { nature: 'event', anew: true } as const
+const EVENT_FIELD_OPTIONS = { nature: 'event', anew: true } as const
 
 const createYesCondition = (key: VisitKey): FormCondition<VisitKey> => ({ key, is: YES_CODE })
 
@@ -100,7 +100,7 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           kind: 'choice',
           label: '是否失访',
           key: 'isLost',
-          ...EVENT_OPTIONS,
+          ...EVENT_FIELD_OPTIONS,
           options: () => yesNoList,
           on: { change: combineHandlers([updateDefaultAnswers, clearDetailsWhileNo('isLost')]) },
         },
@@ -108,14 +108,14 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           kind: 'text',
           label: '失访原因',
           key: 'noVisitReason',
-          ...EVENT_OPTIONS,
+          ...EVENT_FIELD_OPTIONS,
           show: createYesCondition('isLost'),
         },
         {
           kind: 'choice',
           label: '上级医院就诊情况',
           key: 'managerVisit',
-          ...EVENT_OPTIONS,
+          ...EVENT_FIELD_OPTIONS,
           options: () => yesNoList,
           wide: true,
         },
@@ -123,7 +123,7 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           kind: 'choice',
           label: '住院情况(含急诊留观)',
           key: 'isHosp',
-          ...EVENT_OPTIONS,
+          ...EVENT_FIELD_OPTIONS,
           options: () => yesNoList,
           on: { change: clearDetailsWhileNo('isHosp') },
         },
@@ -131,7 +131,7 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           kind: 'number',
           label: '住院天数',
           key: 'hospDay',
-          ...EVENT_OPTIONS,
+          ...EVENT_FIELD_OPTIONS,
           unit: '天',
           show: createYesCondition('isHosp'),
           marked: true,
@@ -179,7 +179,7 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           kind: 'choice',
           label: '原有合并症有无加重',
           key: 'condWorsenCheck',
-          ...EVENT_OPTIONS,
+          ...EVENT_FIELD_OPTIONS,
           options: () => yesNoList,
           wide: true,
           on: { change: clearDetailsWhileNo('condWorsenCheck') },
@@ -188,7 +188,7 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           kind: 'choices',
           label: '请勾选:',
           key: 'adSymptoms',
-          ...EVENT_OPTIONS,
+          ...EVENT_FIELD_OPTIONS,
           options: () => comorbidityList,
           show: createYesCondition('condWorsenCheck'),
           wide: true,
@@ -197,7 +197,7 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           kind: 'choice',
           label: '新增合并症情况',
           key: 'isNewComorbidity',
-          ...EVENT_OPTIONS,
+          ...EVENT_FIELD_OPTIONS,
           options: () => yesNoList,
           wide: true,
           on: { change: clearDetailsWhileNo('isNewComorbidity') },
@@ -206,7 +206,7 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           kind: 'choices',
           label: '请勾选:',
           key: 'comorBidityFlag',
-          ...EVENT_OPTIONS,
+          ...EVENT_FIELD_OPTIONS,
           options: () => comorbidityList,
           show: createYesCondition('isNewComorbidity'),
           marked: true,
@@ -216,7 +216,7 @@ export const copdActiveForm: FormDefinition<VisitKey> = {
           kind: 'text',
           label: '其他合并症描述',
           key: 'comorBidityDesc',
-          ...EVENT_OPTIONS,
+          ...EVENT_FIELD_OPTIONS,
           show: {
             all: [
               createYesCondition('isNewComorbidity'),

@@ -87,7 +87,7 @@ export const blankVisit = {
 export type VisitKey = keyof typeof blankVisit
 
 /** Events since the last visit aren't copied into the next one. */
-const EVENT_OPTIONS = { nature: 'event', anew: true } as const
+const EVENT_FIELD_OPTIONS = { nature: 'event', anew: true } as const
 
 const setBodyMassIndex = createBodyMassIndexHandler({
   currentWeight: 'currentBodMasIndx',
@@ -323,7 +323,7 @@ export const copdForm: FormDefinition<VisitKey> = {
           ['ywbgyy', 'ywbgyy_other'],
           drugChangeReasonList,
           '5',
-          EVENT_OPTIONS,
+          EVENT_FIELD_OPTIONS,
         ),
       ],
     },
@@ -383,7 +383,7 @@ export const copdForm: FormDefinition<VisitKey> = {
     },
     {
       title: '因急性加重住院',
-      fields: [createChoiceField('因急性加重住院', 'acute', hospitalizedList, EVENT_OPTIONS)],
+      fields: [createChoiceField('因急性加重住院', 'acute', hospitalizedList, EVENT_FIELD_OPTIONS)],
     },
     {
       title: '随访医生及下次随访日期',

@@ -56,7 +56,7 @@ const getRequirementOptions = () => [
 ]
 
 /** Keeps at least one of the two glucose values required. The record stores the choice as a boolean. */
-const createRequirementHandler = (key: VisitKey, otherKey: VisitKey): FieldHandler =>
+const createGlucoseRequirementHandler = (key: VisitKey, otherKey: VisitKey): FieldHandler =>
   combineHandlers([
     (form, value) => form.fill({ [key]: value === REQUIRED_CODE }),
     withUndo([otherKey], [key], (form, value) => {
@@ -164,7 +164,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
           key: 'fasBdGluMgRequired',
           options: getRequirementOptions,
           show: requirementChoiceCondition,
-          on: { change: createRequirementHandler('fasBdGluMgRequired', 'posBdGluMgRequired') },
+          on: { change: createGlucoseRequirementHandler('fasBdGluMgRequired', 'posBdGluMgRequired') },
         },
         {
           kind: 'number',
@@ -181,7 +181,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
           key: 'posBdGluMgRequired',
           options: getRequirementOptions,
           show: requirementChoiceCondition,
-          on: { change: createRequirementHandler('posBdGluMgRequired', 'fasBdGluMgRequired') },
+          on: { change: createGlucoseRequirementHandler('posBdGluMgRequired', 'fasBdGluMgRequired') },
         },
         { kind: 'text', label: '修改原因', key: 'updateReason' },
         {

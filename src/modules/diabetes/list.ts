@@ -2,7 +2,7 @@ import { createListPage } from '@/lists/list-page'
 import { recordKinds } from '@/records/kinds'
 import { createVisitListConfig } from '@/visits/list/visit-list'
 
-const diabetesList = createVisitListConfig({
+const diabetesListConfig = createVisitListConfig({
   name: 'diabetes',
   uploads: 'complete',
   filterStorageKey: 'sugar_follow_filters',
@@ -12,4 +12,4 @@ const diabetesList = createVisitListConfig({
   },
 })
 
-export default createListPage(diabetesList)
+export default createListPage(diabetesListConfig)

@@ -27,8 +27,8 @@ export interface ExamRow extends ListRow {
   record: StoredRecord
 }
 
-const EMPTY_RANGE: readonly string[] = []
-const defaultFilters = { searchText: '', uploadStatus: NO_FILTER, daterange: EMPTY_RANGE }
+const EMPTY_DAY_RANGE: readonly string[] = []
+const defaultFilters = { searchText: '', uploadStatus: NO_FILTER, daterange: EMPTY_DAY_RANGE }
 
 export type ExamListConfig = ListConfig<ExamRow, typeof defaultFilters>
 

@@ -3,12 +3,12 @@ import { isRecord, toRecords, toText } from '@/common/values'
 import type { SetOptions } from '@/config/types'
 import type { Questionnaire } from '@/forms/questions/questionnaire'
 
-interface Grade {
+interface MmrcGrade {
   score: number
   description: string
 }
 
-interface ScoreInterpretation extends Grade {
+interface ScoreInterpretation extends MmrcGrade {
   severity: string
 }
 
@@ -17,7 +17,7 @@ const SCORE_COLORS = ['#4CAF50', '#8BC34A', '#FFEB3B', '#FF9800', '#F44336']
 const createScale = (
   title: string,
   footer: string,
-  grades: readonly Grade[],
+  grades: readonly MmrcGrade[],
   interpretations: readonly ScoreInterpretation[],
 ): Questionnaire => ({
   title,
@@ -59,7 +59,7 @@ const DEFAULT_SCALE = createScale(
 export function createMmrcScale({ mMRCDyspneaScale: serverScale }: SetOptions): Questionnaire {
   if (!isRecord(serverScale)) return DEFAULT_SCALE
   const { question, pageTitle, footerTitle, scoreInterpretation } = serverScale
-  const grades = toRecords<Grade>(isRecord(question) && question.options)
+  const grades = toRecords<MmrcGrade>(isRecord(question) && question.options)
   if (!grades.length) {
     console.warn('mMRC config missing question, using default')
     return DEFAULT_SCALE

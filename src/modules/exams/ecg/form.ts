@@ -105,16 +105,16 @@ export function replaceTrace(form: Form, pictPath: string): void {
 
 /** Returns a line for each value of the reading, such as "HR: 72 bpm". */
 export function describeEcgReading(reading: EcgReading): string {
-  const toLine = (name: string, values: readonly (number | undefined)[], unit: string) =>
+  const toLines = (name: string, values: readonly (number | undefined)[], unit: string) =>
     values.some(Boolean) ? [`${name}: ${values.map((value) => value || '').join('/')}${unit}`] : []
   const { HeartRate, PWidth, PR_Interval, QRS_Duration, QT_Interval, QTc_Interval } = reading
   return [
-    ...toLine('HR', [HeartRate], ' bpm'),
-    ...toLine('P', [PWidth], 'ms'),
-    ...toLine('PR', [PR_Interval], ' ms'),
-    ...toLine('QRS', [QRS_Duration], ' ms'),
-    ...toLine('QT/QTC', [QT_Interval, QTc_Interval], ' ms'),
-    ...toLine('P/QRS/T', [reading.P_Axis, reading.QRS_Axis, reading.T_Axis], ' °'),
+    ...toLines('HR', [HeartRate], ' bpm'),
+    ...toLines('P', [PWidth], 'ms'),
+    ...toLines('PR', [PR_Interval], ' ms'),
+    ...toLines('QRS', [QRS_Duration], ' ms'),
+    ...toLines('QT/QTC', [QT_Interval, QTc_Interval], ' ms'),
+    ...toLines('P/QRS/T', [reading.P_Axis, reading.QRS_Axis, reading.T_Axis], ' °'),
   ].join('\n')
 }
 
