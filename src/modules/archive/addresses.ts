@@ -82,7 +82,7 @@ export function getPermanentRegionLevels(archive: StoredRecord): StoredRecord {
  * permanent address, an empty number is replaced with the permanent one. If the resident moves to another region, a
  * number that was copied from the permanent address is cleared.
  */
-function getNewDoorNumber(record: FormRecord, region: unknown): string {
+function getCurrentAddressDoorNumber(record: FormRecord, region: unknown): string {
   const [doorNumber, permanentNumber] = [toText(record[currentKeys.door]), toText(record[permanentKeys.door])]
   if (region && region === record[permanentKeys.region]) return doorNumber || permanentNumber
   const hasMoved = record[currentKeys.region] && record[currentKeys.region] !== region
@@ -92,7 +92,7 @@ function getNewDoorNumber(record: FormRecord, region: unknown): string {
 function setAddressRegion(form: Form, name: AddressType, region: string): void {
   const keys = ADDRESS_KEYS[name]
   const doorNumber =
-    name === 'current' ? getNewDoorNumber(form.record, region) : toText(form.record[keys.door])
+    name === 'current' ? getCurrentAddressDoorNumber(form.record, region) : toText(form.record[keys.door])
   form.fill({ [keys.region]: region, [keys.door]: doorNumber, [keys.text]: region + doorNumber })
 }
 
@@ -133,20 +133,20 @@ async function updateRegionCodes({ record, fill }: Form, name: AddressType, vill
   const { codes, names, village: villageKey } = ADDRESS_KEYS[name]
   const hasRegionLevelCodes = name === 'permanent' && !!record.villageCode
   if (!record[villageKey] && !hasRegionLevelCodes) return
-  const levelNames = REGION_NAME_KEYS.map((part) => toText(village[part]))
-  const formerLevels = getPermanentRegionLevels(record)
+  const regionNames = REGION_NAME_KEYS.map((part) => toText(village[part]))
+  const formerRegionLevels = getPermanentRegionLevels(record)
   const hasSameNamesDownTo = (lastLevel: number) =>
-    REGION_NAME_KEYS.every((part, i) => i > lastLevel || formerLevels[part] === levelNames[i])
-  const levelCodes = REGION_LEVELS.map((level, i) => {
+    REGION_NAME_KEYS.every((part, i) => i > lastLevel || formerRegionLevels[part] === regionNames[i])
+  const levelCodeEntries = REGION_LEVELS.map((level, i) => {
     const codeKey = `${level}Code`
-    return [codeKey, village[codeKey] || (hasSameNamesDownTo(i) ? formerLevels[codeKey] : '')]
+    return [codeKey, village[codeKey] || (hasSameNamesDownTo(i) ? formerRegionLevels[codeKey] : '')]
   })
   const fillRegionCodes = (path: readonly string[]) => {
-    const regionValues = { [villageKey]: village.villageCode, [codes]: path, [names]: levelNames }
+    const regionValues = { [villageKey]: village.villageCode, [codes]: path, [names]: regionNames }
     fill({
       ...regionValues,
       ...(hasRegionLevelCodes &&
-        getPermanentRegionLevels({ ...Object.fromEntries(levelCodes), ...regionValues })),
+        getPermanentRegionLevels({ ...Object.fromEntries(levelCodeEntries), ...regionValues })),
     })
   }
   fillRegionCodes([])

@@ -67,8 +67,8 @@ const createDiseaseChangeHandler = ({ code, name }: DictionaryDisease): FieldHan
     else if (!popClasses.includes(popClass)) form.fill({ specPopClass: [...popClasses, popClass].join(',') })
   })
   const updatePlannedVisits: FieldHandler = ({ state }, value) => {
-    const otherKinds = (state.begins ?? []).filter((other) => other !== visitKind)
-    state.begins = value ? [...otherKinds, visitKind] : otherKinds
+    const otherVisitKinds = (state.begins ?? []).filter((other) => other !== visitKind)
+    state.begins = value ? [...otherVisitKinds, visitKind] : otherVisitKinds
   }
   return combineHandlers([updatePopClasses, updatePlannedVisits])
 }

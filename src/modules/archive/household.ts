@@ -148,7 +148,7 @@ export function saveHouseholdOfHead(
   archive: StoredRecord,
   formerArchive: StoredRecord,
 ): Promise<string | undefined> {
-  const wasHead = formerArchive.householderRel === 'y'
+  const wasHouseholdHead = formerArchive.householderRel === 'y'
   return runInTransaction(async (tx) => {
     const { certNumId = '', residentName } = archive
     const [otherResident] = await tx.sqlModel(
@@ -170,8 +170,8 @@ export function saveHouseholdOfHead(
     }
     const [householdAsMember] = await findHousehold(HOUSEHOLD_MEMBER_CONDITION)
     // A former head needs no new household: the existing one got another head, which the archive doesn't show.
-    if (householdAsMember && wasHead) return undefined
-    await insertHousehold(tx, archive, wasHead ? formerArchive : undefined)
+    if (householdAsMember && wasHouseholdHead) return undefined
+    await insertHousehold(tx, archive, wasHouseholdHead ? formerArchive : undefined)
     // The server rejects the household of a head who is still a member of another one.
     const mustLeaveOtherHousehold = householdAsMember && getSetOptions().houseNumCheck !== false
     return mustLeaveOtherHousehold

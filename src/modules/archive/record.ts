@@ -118,29 +118,29 @@ const isDiseaseTicked = (row: MedicalHistoryRow | undefined): boolean =>
 export function archiveToFields(record: StoredRecord, diseases: readonly DictionaryDisease[]): StoredRecord {
   const medicalHistory = toRecords<MedicalHistoryRow>(record.basicInfoHistoryList)
   const familyDiseases = toRecords<FamilyDiseaseRow>(record.basicFamilyDiseaseList)
-  const fields: StoredRecord = {}
+  const formFields: StoredRecord = {}
   for (const { code, name } of diseases) {
     const keys = getDiseaseKeys(code)
     const row = medicalHistory.findLast(({ historyName }) => historyName === code)
-    fields[keys.tick] = isDiseaseTicked(row)
-    fields[keys.date] = isDiseaseTicked(row) ? toText(row?.definiteDate) : ''
-    if (name === '其他') fields[keys.name] = row?.descr === name ? '' : toText(row?.descr)
+    formFields[keys.tick] = isDiseaseTicked(row)
+    formFields[keys.date] = isDiseaseTicked(row) ? toText(row?.definiteDate) : ''
+    if (name === '其他') formFields[keys.name] = row?.descr === name ? '' : toText(row?.descr)
   }
   for (const { code } of MEDICAL_EVENTS) {
     const rows = medicalHistory.filter(({ historyName }) => historyName === code)
     for (const line of EVENT_LINE_INDEXES) {
       const keys = getMedicalEventKeys(code, line)
-      fields[keys.name] = toText(rows[line]?.descr)
-      fields[keys.date] = toText(rows[line]?.definiteDate)
+      formFields[keys.name] = toText(rows[line]?.descr)
+      formFields[keys.date] = toText(rows[line]?.definiteDate)
     }
   }
   for (const { code } of RELATIVES) {
     const row = familyDiseases.find(({ familyMember }) => familyMember === code)
-    fields[getFamilyHistoryKey(code)] = toText(row?.diseaseCode)
+    formFields[getFamilyHistoryKey(code)] = toText(row?.diseaseCode)
   }
   for (const [formKey, otherKey] of EQUIVALENT_KEYS)
-    fields[formKey] = record[formKey] || record[otherKey] || ''
-  return { ...record, ...fields }
+    formFields[formKey] = record[formKey] || record[otherKey] || ''
+  return { ...record, ...formFields }
 }
 
 /**

@@ -85,7 +85,7 @@ export async function updateRecordsAfterSave(
   formerArchive: StoredRecord = {},
   visitKindsToCancel: readonly FirstVisitKind[] = [],
 ): Promise<{ done: string[]; failed: string[] }> {
-  const steps: PostSaveStep[] = [
+  const postSaveSteps: PostSaveStep[] = [
     ...(record.householderRel === 'y'
       ? [{ run: () => saveHouseholdOfHead(record, formerArchive), failureMessage: '新建家庭档案 出错啦' }]
       : []),
@@ -104,7 +104,7 @@ export async function updateRecordsAfterSave(
   ]
   const successMessages: string[] = []
   const failureMessages: string[] = []
-  for (const { run, failureMessage } of steps) {
+  for (const { run, failureMessage } of postSaveSteps) {
     try {
       const successMessage = await run()
       if (successMessage) successMessages.push(successMessage)

@@ -29,14 +29,14 @@ import { getPermanentRegionLevels } from './addresses'
 import { MEDICAL_EVENTS } from './record'
 
 /** Returns whether a row of the medical history has a value, or an `id` because the server already has the row. */
-const hasContent = ({ id, value }: StoredRecord) =>
+const hasHistoryContent = ({ id, value }: StoredRecord) =>
   isBlank(value) ? !isBlank(id) : (value as string | unknown[]).length > 0
 
 /**
  * Returns whether a row for an operation, injury or transfusion has no details. Such rows have the value "有" from the
  * start.
  */
-const isEmptyEvent = ({ id, historyName, descr, definiteDate }: StoredRecord) =>
+const isEmptyMedicalEvent = ({ id, historyName, descr, definiteDate }: StoredRecord) =>
   MEDICAL_EVENTS.some(({ code }) => code === historyName) && [id, descr, definiteDate].every(isBlank)
 
 /** Omits empty rows of the medical history, and adds the levels of the region if the server needs them. */
@@ -45,7 +45,9 @@ function toUploadItem(archive: StoredRecord): StoredRecord {
   return {
     ...archive,
     ...(Array.isArray(medicalHistory) && {
-      basicInfoHistoryList: toRecords(medicalHistory).filter((row) => hasContent(row) && !isEmptyEvent(row)),
+      basicInfoHistoryList: toRecords(medicalHistory).filter(
+        (row) => hasHistoryContent(row) && !isEmptyMedicalEvent(row),
+      ),
     }),
     ...(isSettingOn(useAppStore().setOptions.usePlatformRegion) && getPermanentRegionLevels(archive)),
   }
@@ -74,7 +76,7 @@ async function addArchiveNumberToHouseholds(tx: Tx, certNumId: unknown, infoNum:
     `SELECT id, data FROM familyFile WHERE ${HOUSEHOLD_MEMBER_CONDITION} AND ${buildUnsentCondition(businessTables.familyFile)} AND ${notDeletedCondition()}`,
     [certNumId],
   )
-  const addNumberToSingleMatch = <Row extends StoredRecord>(
+  const addArchiveNumberIfUnique = <Row extends StoredRecord>(
     list: readonly Row[],
     isResidentsRow: (row: Row) => boolean,
   ) => {
@@ -87,7 +89,7 @@ async function addArchiveNumberToHouseholds(tx: Tx, certNumId: unknown, infoNum:
     const { familyMemberList, contractFormList } = household
     const updatedHousehold = {
       ...household,
-      familyMemberList: addNumberToSingleMatch(familyMemberList, (member) =>
+      familyMemberList: addArchiveNumberIfUnique(familyMemberList, (member) =>
         isSameIdNumber(member.certNumId, certNumId),
       ),
       contractFormList: contractFormList.map((contract) => {
@@ -96,7 +98,7 @@ async function addArchiveNumberToHouseholds(tx: Tx, certNumId: unknown, infoNum:
           isSameIdNumber(membersByLine.get(line)?.certNumId, certNumId)
         return {
           ...contract,
-          contractItemList: addNumberToSingleMatch(contract.contractItemList, isResidentsContractLine),
+          contractItemList: addArchiveNumberIfUnique(contract.contractItemList, isResidentsContractLine),
         }
       }),
     }

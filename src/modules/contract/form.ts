@@ -23,8 +23,8 @@ const updateEndDate = createEndDateHandler((form) => {
  */
 function getServiceOptions({ record, state }: Form): OptionItem[] {
   const serviceNames = getServiceNames()
-  const offeredNumbers = getOfferedServiceItems(record.residentType).map(({ serNo }) => serNo)
-  const serviceNumbers = [offeredNumbers, state.servicesBefore, record.serverPackage].join()
+  const offeredServiceNumbers = getOfferedServiceItems(record.residentType).map(({ serNo }) => serNo)
+  const serviceNumbers = [offeredServiceNumbers, state.servicesBefore, record.serverPackage].join()
   return splitFamilySigningServiceNumbers(serviceNumbers).flatMap((value) => {
     const text = serviceNames.get(value)
     return text === undefined ? [] : { value, text }
@@ -39,8 +39,8 @@ const collectFormerServices: FieldHandler = ({ state }, _now, formerValues) => {
 export function selectOfferedServices(form: Form): void {
   if (form.state.editing) return
   const selectedServiceNumbers = splitFamilySigningServiceNumbers(form.record.serverPackage)
-  const offeredNumbers = getOfferedServiceItems(form.record.residentType).map(({ serNo }) => serNo)
-  form.fill({ serverPackage: [...new Set([...selectedServiceNumbers, ...offeredNumbers])].join(',') })
+  const offeredServiceNumbers = getOfferedServiceItems(form.record.residentType).map(({ serNo }) => serNo)
+  form.fill({ serverPackage: [...new Set([...selectedServiceNumbers, ...offeredServiceNumbers])].join(',') })
 }
 
 export const createContractForm = (handlers: {

@@ -58,15 +58,15 @@ export function useLastDoctor(form: Form): boolean {
 
 /** Returns the hint below the team: where the selected team comes from, or which one was selected last. */
 export function getTeamHint({ record, state }: Form): string {
-  const name = findDoctorTeam(record.signingTeamNo)?.teamName ?? ''
+  const teamName = findDoctorTeam(record.signingTeamNo)?.teamName ?? ''
   const lastTeam = readLastTeam()
   if (state.startsBlank) {
     if (record.signingTeamNo) {
       const isLastTeam = toText(lastTeam.signingTeamNo) === toText(record.signingTeamNo)
-      return `${isLastTeam ? '自动应用最近选择' : '当前选择'}: ${name}`
+      return `${isLastTeam ? '自动应用最近选择' : '当前选择'}: ${teamName}`
     }
     return lastTeam.teamName ? `可选用最近记录: ${lastTeam.teamName}` : '暂无选择记录，请选择签约团队'
   }
-  if (record.signingTeamNo) return `历史数据: ${name}`
+  if (record.signingTeamNo) return `历史数据: ${teamName}`
   return lastTeam.teamName ? `最近记录: ${lastTeam.teamName}` : '暂无历史记录，请选择签约团队'
 }

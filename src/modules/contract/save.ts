@@ -12,7 +12,7 @@ import { mergeEdit, type RecordEdit, type SavedRow, saveRecord } from '@/records
 import type { StoredRecord } from '@/records/stored-record'
 
 /** Parses a day as midnight in UTC, and a time in the device's time zone. */
-const toTime = (value: unknown) => parseTime(value, 'utc') ?? null
+const toStoredTime = (value: unknown) => parseTime(value, 'utc') ?? null
 
 /** Adds values that the server expects: the resident's grid, and the names for the selected codes. */
 async function addDerivedValues(form: StoredRecord, isNew: boolean): Promise<StoredRecord> {
@@ -40,8 +40,8 @@ const toColumns = (record: StoredRecord) => ({
   certNumId: toText(record.certNumId),
   contractDocId: toText(record.contractDocId),
   divisionId: toText(record.divisionId),
-  signaTime: toTime(record.signaTime),
-  validTermYear: toTime(record.validTermYear),
+  signaTime: toStoredTime(record.signaTime),
+  validTermYear: toStoredTime(record.validTermYear),
   residentType: toText(record.residentType),
   data: JSON.stringify(record),
 })

@@ -63,10 +63,10 @@ export function useContractResident(getForm: () => Form) {
   function clearResident(moreBlankValues = {}): void {
     if (currentResident.certNumId) {
       const { record, state } = getForm()
-      const details = pickKeysOf(record, { ...BLANK_RESIDENT_DETAILS, partybName: '' })
+      const residentDetails = pickKeysOf(record, { ...BLANK_RESIDENT_DETAILS, partybName: '' })
       formerEntries.set(normalizeIdNumber(currentResident.certNumId), {
         resident: currentResident,
-        record: details,
+        record: residentDetails,
         state: pickKeysOf(state, BLANK_RESIDENT_STATE),
       })
       getForm().fill({ ...BLANK_RESIDENT_DETAILS, ...moreBlankValues })

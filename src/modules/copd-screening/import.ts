@@ -1,3 +1,3 @@
 import { type ImportMapping, mapToSameKeys } from '@/visits/history-import/mapping'
 
-export const copdScreeningImport: ImportMapping = mapToSameKeys('height', 'weight', 'bmi')
+export const copdScreeningImportMapping: ImportMapping = mapToSameKeys('height', 'weight', 'bmi')

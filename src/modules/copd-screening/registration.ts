@@ -14,7 +14,7 @@ export const copdScreening = {
   allowedWith: copd.list,
   menu: 'followUps',
   tab: { place: 1, name: '筛查问卷', draftKey: 'copdScreeningCache' },
-  imports: async () => (await import('./import')).copdScreeningImport,
+  imports: async () => (await import('./import')).copdScreeningImportMapping,
   upload: async () => (await import('./upload')).copdScreeningUpload,
   serverNames: {
     given: { idCard: 'certNumId', registerDate: 'followupDate', registerUser: 'registerUserId' },

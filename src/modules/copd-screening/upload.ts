@@ -4,7 +4,7 @@ import type { StoredRecord } from '@/records/stored-record'
 import { getResidentKey, pickUsableValues, withRowIdentity } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
-const SCREENING_KEYS = [
+const UPLOADED_SCREENING_KEYS = [
   'bmi',
   'height',
   'weight',
@@ -21,7 +21,7 @@ const SCREENING_KEYS = [
 const mapCopdScreeningUploadData = (form: StoredRecord): StoredRecord => ({
   ...createEmptyTexts('data', 'failMsg', 'modStat', 'tenantId'),
   ...createZeros('createDept', 'createUser', 'isDeleted', 'updateUser'),
-  ...Object.fromEntries(SCREENING_KEYS.map((key) => [key, form[key] ?? ''])),
+  ...Object.fromEntries(UPLOADED_SCREENING_KEYS.map((key) => [key, form[key] ?? ''])),
   id: form.id || 0,
   certNumId: form.certNumId || '',
   createTime: form.inputDate || '',

@@ -20,10 +20,12 @@ export function getValuesFromArchive({ archive = {}, specPopClass }: Partial<Arc
   const residentPhone = toText(archive.phoneNum || archive.personTel || archive.phone)
   const phone = removeDigitGrouping(residentPhone || toText(archive.contactTel || archive.contactPhone))
   const contactName = toText(archive.contactName || archive.contact)
-  const hint = residentPhone ? '本人电话自动带入' : `联系人${contactName && `[${contactName}]`}电话自动带入`
+  const phoneOriginHint = residentPhone
+    ? '本人电话自动带入'
+    : `联系人${contactName && `[${contactName}]`}电话自动带入`
   return {
     phone,
-    carriedPhone: { phone, hint } satisfies PhoneFromArchive,
+    carriedPhone: { phone, hint: phoneOriginHint } satisfies PhoneFromArchive,
     address: toText(archive.currentAdd || archive.address),
     populationClass: toText(specPopClass),
   }

@@ -40,7 +40,7 @@ export const createFollowUp = (initialValues: FormRecord = {}): FormRecord => {
 export const findResidentValues = async (certNumId: string): Promise<FormRecord> =>
   getValuesFromArchive(await findArchive(certNumId))
 
-async function createFollowUpFor(certNumId: string): Promise<FormRecord> {
+async function createFollowUpForResident(certNumId: string): Promise<FormRecord> {
   const archiveRow = await findArchive(certNumId)
   if (!archiveRow) return createFollowUp()
   return createFollowUp({
@@ -74,7 +74,8 @@ function toFormRecord(row: DietaryRow): FormRecord {
 }
 
 export async function openFollowUp({ type, id, certNumId }: PageQuery): Promise<OpenedRecord> {
-  if (!id) return { record: certNumId ? await createFollowUpFor(toText(certNumId)) : createFollowUp() }
+  if (!id)
+    return { record: certNumId ? await createFollowUpForResident(toText(certNumId)) : createFollowUp() }
   const [row] = await findModel<DietaryRow>(DIETARY_TABLE, `id = ? AND ${notDeletedCondition()}`, [id])
   if (!row) throw new RecordDeletedError('找不到这条随访记录，可能已被删除')
   if (type !== 'copy') return { record: toFormRecord(row), id: row.id }

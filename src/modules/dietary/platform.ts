@@ -74,13 +74,13 @@ export interface CartItem {
   unique: string
 }
 
-export interface DoctorBatch {
+export interface DoctorOrderBatch {
   doctor_ids: number[]
   cart: CartItem[]
   marks: string[]
 }
 
-export interface VillagerBatch {
+export interface VillagerOrderBatch {
   villager_list: Villager[]
   cart: CartItem[]
 }
@@ -134,7 +134,7 @@ export async function getVillageOrderDetails(
 }
 
 export const batchCreateOrderByDoctor = (
-  batches: DoctorBatch[],
+  batches: DoctorOrderBatch[],
   isFromForm: boolean,
 ): Promise<DietaryPlatformReply<OrderResult[]>> =>
   kvoRequest({
@@ -146,7 +146,7 @@ export const batchCreateOrderByDoctor = (
 
 /** `createBatches` receives the token of the request, because the villagers' data is encrypted with it. */
 export const batchCreateOrderByVillager = (
-  createBatches: (token: string) => VillagerBatch[],
+  createBatches: (token: string) => VillagerOrderBatch[],
 ): Promise<DietaryPlatformReply<OrderResult[]>> =>
   kvoRequest({
     url: '/outapi/order/batch_create_order_by_villager',

@@ -11,7 +11,7 @@ import { DIETARY_TABLE, type DietaryRow, mayHaveOrders } from './record'
 import { type SelectedProduct, toStoredProducts } from './selector/selection'
 
 /** Omits the columns with orders, so that a save never changes them. */
-function toRow(record: FormRecord) {
+function toDietaryRow(record: FormRecord) {
   const { remark, nextFlupDate, populationClass } = record
   return {
     residentName: toText(record.residentName),
@@ -35,13 +35,13 @@ export const saveDietaryFollowUp = ({ id, now }: RecordEdit): Promise<SavedRecor
     if (id === undefined) {
       const newId = generateLocalRowId()
       const newRowColumns = { itemId: crypto.randomUUID(), createTime: newId, is_deleted: 0 }
-      await tx.addModel(DIETARY_TABLE, { id: newId, ...newRowColumns, ...toRow(now) })
+      await tx.addModel(DIETARY_TABLE, { id: newId, ...newRowColumns, ...toDietaryRow(now) })
       return { id: newId, ...savedVersions }
     }
     const [row] = await tx.findModel<DietaryRow>(DIETARY_TABLE, `id = ? AND ${notDeletedCondition()}`, [id])
     if (!row) throw new UserFacingError('这条随访记录已不存在，可能已被删除')
     if (mayHaveOrders(row) && !isSameIdNumber(row.certNumId, now.certNumId))
       throw new UserFacingError(`这条记录可能已有${row.residentName}的订单，不能改给其他居民，请另外新建`)
-    await tx.editRow(DIETARY_TABLE, Number(id), toRow(now))
+    await tx.editRow(DIETARY_TABLE, Number(id), toDietaryRow(now))
     return { id, ...savedVersions, told: '修改成功' }
   })

@@ -5,7 +5,7 @@ import {
   mapToSameKeys,
 } from '@/visits/history-import/mapping'
 
-export const generalImport: ImportMapping = {
+export const generalImportMapping: ImportMapping = {
   ...mapToSameKeys('followupDate', 'visitEffect', 'noVisitReasonOther', 'nextFlupDate', 'photo'),
   ...mapToSameKeys('height', 'weight', 'heartRate', 'waistline', 'dietStatus', 'sleepStatus'),
   followupMeth: mapCodedValue('followupMeth', 'sfTypeList'),

@@ -12,7 +12,7 @@ export const general = {
   menu: 'followUps',
   menus: { followUps: { type: '12', name: '一般人群列表' } },
   way: { key: 'common-followup', find: async () => (await import('@/visits/detail-route')).visitRoute },
-  imports: async () => (await import('./import')).generalImport,
+  imports: async () => (await import('./import')).generalImportMapping,
   upload: async () => (await import('./upload')).generalUpload,
   serverNames: {
     both: { nextFollowupDate: 'nextFlupDate' },

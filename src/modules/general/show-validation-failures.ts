@@ -32,7 +32,7 @@ const fieldLabels: Record<string, string> = {
 
 const TOAST_LABEL_LIMIT = 3
 
-async function showUntilConfirmed(title: string, lines: readonly string[]): Promise<void> {
+async function showMessagesUntilConfirmed(title: string, lines: readonly string[]): Promise<void> {
   await platform.feedback.ask({ title, content: lines.join('\n'), confirm: '知道了', cancel: false })
 }
 
@@ -44,9 +44,10 @@ export async function showValidationFailures(
   const missingLabels = failures
     .filter(({ key }) => isEmptyFor.locator(form.record[key]))
     .map(({ key }) => fieldLabels[key] ?? key)
-  if (missingLabels.length > TOAST_LABEL_LIMIT) return showUntilConfirmed('以下必填项不能为空', missingLabels)
+  if (missingLabels.length > TOAST_LABEL_LIMIT)
+    return showMessagesUntilConfirmed('以下必填项不能为空', missingLabels)
   if (missingLabels.length) return $toast(`请完善必填项：${missingLabels.join('、')}`)
   const messages = getFailureMessages(failures)
-  if (messages.length > 1) return showUntilConfirmed('表单校验不通过', messages)
+  if (messages.length > 1) return showMessagesUntilConfirmed('表单校验不通过', messages)
   $toast(messages.join())
 }

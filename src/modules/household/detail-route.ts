@@ -9,7 +9,7 @@ import { recordKinds } from '@/records/kinds'
 
 type HouseholdTableRow = TableRow<'familyFile'>
 
-const RESTORE_CHOICE_LIMIT = 6
+const RESTORABLE_HOUSEHOLD_LIMIT = 6
 
 /** Describes what a deleted household contains, so that the doctor can recognise it. */
 export function buildDeletedFamilyFileSummary(row: Partial<HouseholdTableRow>) {
@@ -65,7 +65,7 @@ async function askWhichToRestore(
     )
     return isConfirmed ? firstRow : undefined
   }
-  const offeredRows = deletedRows.slice(0, RESTORE_CHOICE_LIMIT)
+  const offeredRows = deletedRows.slice(0, RESTORABLE_HOUSEHOLD_LIMIT)
   const labels = offeredRows.map((row) => {
     const { shortText } = buildDeletedFamilyFileSummary(row)
     return `${row.headResidentName || row.houseNum || `档案 ${row.id}`}${shortText && `（${shortText}）`}`

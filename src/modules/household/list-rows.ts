@@ -22,7 +22,7 @@ import type { PagedRows, Pagination } from '@/lists/types'
 import { parseFamilySignMemberText, parseHousehold } from '@/records/household'
 import {
   filterByVisitStatus,
-  getWorstStatus,
+  getWorstVisitStatus,
   type HouseholdVisitStatus,
   type MemberVisitStatus,
   readMemberVisits,
@@ -179,7 +179,7 @@ export async function readHouseholds(
         status: visitsByIdNumber.get(number)?.status,
         isArchiveDeleted: numbersWithDeletedArchive.has(number),
       })),
-      visitStatus: getWorstStatus(memberVisits.map((visits) => visits?.status)),
+      visitStatus: getWorstVisitStatus(memberVisits.map((visits) => visits?.status)),
       failures: memberVisits.flatMap((visits) => visits?.failures ?? []),
     }
   })

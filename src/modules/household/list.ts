@@ -47,7 +47,7 @@ async function handleAddSign(row: HouseholdRow): Promise<void> {
  * The server assigns the house number when the head's archive is uploaded. Unless the settings say otherwise, it accepts
  * no household without one.
  */
-const isUploadable = ({ houseNum }: HouseholdRow) =>
+const canUploadHousehold = ({ houseNum }: HouseholdRow) =>
   useAppStore().setOptions.houseNumCheck === false || houseNum !== ''
 
 export const createHouseholdListConfig = (
@@ -100,7 +100,7 @@ export const createHouseholdListConfig = (
     handleDel: (row) => confirmAndDeleteRecords({ table, row, question: getDeletionQuestion(row, name) }),
   },
   ticks: {
-    accepts: isUploadable,
+    accepts: canUploadHousehold,
     refusal: () => '这户还没有家庭编号，请先上传户主的个人档案，再上传家庭档案',
   },
   upload: (rows) => uploadRecords('household', rows, { ask }),

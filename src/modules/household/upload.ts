@@ -25,7 +25,7 @@ import { uploadRecords } from '@/upload/upload'
 import { createHouseholdForm } from './form'
 
 /** Values that are always sent from the row's column, never from the record. */
-const ROW_COLUMNS = ['id', 'itemId', 'reason', 'uploadStatus', 'createDate']
+const ROW_ONLY_COLUMNS = ['id', 'itemId', 'reason', 'uploadStatus', 'createDate']
 /** Values that are sent from the row's column, or from the record if the column is empty. */
 const PREFERRED_ROW_COLUMNS = [
   'headResidentName',
@@ -38,10 +38,10 @@ const PREFERRED_ROW_COLUMNS = [
 ]
 
 function mergeFamilySignUploadRow(row: UploadRow, household: StoredRecord): StoredRecord {
-  const recordEntries = Object.entries(household).filter(([name]) => !ROW_COLUMNS.includes(name))
+  const recordEntries = Object.entries(household).filter(([name]) => !ROW_ONLY_COLUMNS.includes(name))
   const rowEntries = Object.entries(row).filter(
     ([name, value]) =>
-      ROW_COLUMNS.includes(name) || (PREFERRED_ROW_COLUMNS.includes(name) && !isBlank(value)),
+      ROW_ONLY_COLUMNS.includes(name) || (PREFERRED_ROW_COLUMNS.includes(name) && !isBlank(value)),
   )
   return Object.fromEntries([...recordEntries, ...rowEntries])
 }
@@ -55,7 +55,7 @@ function isServerMissingMembers(localRecord: StoredRecord, serverRecord: StoredR
 function createMissingMembersConflict({ sent, result }: MatchedResult, index: number): SyncConflict {
   const { headResidentName, headCertNum } = sent.row
   const serverRecord = getItemData(result)
-  const missingNames = resolveFamilyMemberMissingNames(
+  const missingMemberNames = resolveFamilyMemberMissingNames(
     sent.form.familyMemberList,
     serverRecord.familyMemberList,
   )
@@ -64,7 +64,7 @@ function createMissingMembersConflict({ sent, result }: MatchedResult, index: nu
     conflictTitle: `${headResidentName || '未知户主'}${headCertNum ? `（${headCertNum}）` : ''}`,
     conflictDetailText: [
       `本机录入 ${countMembers(sent.form)} 名成员，服务器仅返回 ${countMembers(serverRecord)} 名。`,
-      missingNames && `服务器缺少：${missingNames}。`,
+      missingMemberNames && `服务器缺少：${missingMemberNames}。`,
       '保留本机数据：该户标记为"未上传"，重新上传即可让服务器更新为本机数据。',
       '采用服务器数据：移除本机多出的成员（移除前的成员名单只留存在本机日志中）。',
     ]

@@ -16,7 +16,9 @@ const NO_VISITS_STATUS = '随访-无数据'
 export type MemberVisitStatus = (typeof MEMBER_VISIT_STATUSES)[number]
 export type HouseholdVisitStatus = MemberVisitStatus | typeof NO_VISITS_STATUS
 
-export const getWorstStatus = (statuses: readonly (MemberVisitStatus | undefined)[]): HouseholdVisitStatus =>
+export const getWorstVisitStatus = (
+  statuses: readonly (MemberVisitStatus | undefined)[],
+): HouseholdVisitStatus =>
   MEMBER_VISIT_STATUSES.find((status) => statuses.includes(status)) ?? NO_VISITS_STATUS
 
 /** Must match the condition of the index `…_waiting`, so that SQLite reads only the few visits that aren't uploaded. */
@@ -70,7 +72,7 @@ export async function readMemberVisits(idNumbers: readonly string[]): Promise<Ma
       sqlParams,
     ),
   ])
-  const getFailures = (number: string) =>
+  const getVisitFailures = (number: string) =>
     refusedVisits
       .filter((visit) => visit.number === number)
       .map(
@@ -80,7 +82,7 @@ export async function readMemberVisits(idNumbers: readonly string[]): Promise<Ma
   return new Map(
     statusRows.map(({ number, refused, unsent }) => [
       number,
-      { status: MEMBER_VISIT_STATUSES[refused ? 0 : unsent ? 1 : 2], failures: getFailures(number) },
+      { status: MEMBER_VISIT_STATUSES[refused ? 0 : unsent ? 1 : 2], failures: getVisitFailures(number) },
     ]),
   )
 }

@@ -11,7 +11,7 @@ import { copdActiveImportMapping } from '@/modules/copd-active/import'
 import { diabetesForm } from '@/modules/diabetes/form'
 import { diabetesImportMapping } from '@/modules/diabetes/import'
 import { generalForm } from '@/modules/general/form'
-import { generalImport } from '@/modules/general/import'
+import { generalImportMapping } from '@/modules/general/import'
 import { hypertensionForm } from '@/modules/hypertension/form'
 import { hypertensionImportMapping } from '@/modules/hypertension/import'
 import { installTestPlatform } from '@/platform/testing'
@@ -20,7 +20,7 @@ import { buildImportData, resolveImportFields } from './items'
 const kinds = {
   hypertension: { mapping: hypertensionImportMapping, definition: hypertensionForm },
   diabetes: { mapping: diabetesImportMapping, definition: diabetesForm },
-  general: { mapping: generalImport, definition: generalForm },
+  general: { mapping: generalImportMapping, definition: generalForm },
   copd: { mapping: copdImportMapping, definition: copdForm },
   copdActive: { mapping: copdActiveImportMapping, definition: copdActiveForm },
 }

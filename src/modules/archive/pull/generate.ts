@@ -186,7 +186,7 @@ function createVisit(
   }
 }
 
-async function generateVisit(tx: Tx, kind: GeneratedVisitKind, source: VisitSourceData): Promise<void> {
+async function createOrUpdateVisit(tx: Tx, kind: GeneratedVisitKind, source: VisitSourceData): Promise<void> {
   const { checkup, followupDate, visits } = source
   const sameDayVisit = visits.find((visit) => storedTimeToDay(visit.followupDate) === followupDate)
   const storedRecord = sameDayVisit && parseRecord(sameDayVisit.data)
@@ -205,11 +205,11 @@ async function generateVisit(tx: Tx, kind: GeneratedVisitKind, source: VisitSour
   for (const key of missedVisitKeys) record[key] = ''
   if (String(record.followupMeth) === VISIT_BY_PHONE_CODE && !fillsOnlyGaps)
     record.followupMeth = VISIT_AT_CLINIC_CODE
-  const isNewValue = (key: string) =>
+  const isNewCheckupValue = (key: string) =>
     !isBlank(checkupValues[key]) && toText(checkupValues[key]) !== toText(storedRecord?.[key])
   // A class that only the doctor can select isn't recalculated, such as an adverse reaction.
   const isClassFromDoctor = storedRecord && !isClassDerived(storedRecord)
-  if (kind.classedBy.some(isNewValue) && !isClassFromDoctor)
+  if (kind.classedBy.some(isNewCheckupValue) && !isClassFromDoctor)
     record.followupClass = kind.classOf(record, useAppStore().setOptions) ?? record.followupClass
   record.followupDate = followupDate
   // Keeps the agreed date of the next visit, but not one that was agreed after a missed visit.
@@ -228,7 +228,7 @@ async function generateVisit(tx: Tx, kind: GeneratedVisitKind, source: VisitSour
 }
 
 /** Saves the visits for all check-ups, or none if one fails. Skips check-ups without a date, and returns the others. */
-const generateVisits = (
+const createOrUpdateVisits = (
   kind: GeneratedVisitKind,
   checkups: readonly PulledCheckup[],
   day: string,
@@ -240,18 +240,18 @@ const generateVisits = (
        ORDER BY followupDate DESC, id DESC`,
       [getIdNumbers(checkups), kind.type],
     )
-    const usedCheckups: PulledCheckup[] = []
+    const datedCheckups: PulledCheckup[] = []
     for (const checkup of checkups) {
       const followupDate = day || parseDay(checkup.followupDate)
       if (!followupDate) continue
       const visits = storedVisits.filter(
         ({ certNumId }) => normalizeIdNumber(certNumId) === normalizeIdNumber(checkup.certNumId),
       )
-      await generateVisit(tx, kind, { checkup, followupDate, visits })
-      usedCheckups.push(checkup)
+      await createOrUpdateVisit(tx, kind, { checkup, followupDate, visits })
+      datedCheckups.push(checkup)
     }
     await deleteFulfilledDueVisits(tx)
-    return usedCheckups
+    return datedCheckups
   })
 
 export interface GenerationStep {
@@ -314,7 +314,7 @@ export async function generateFromCheckups(
     const checkupsWithDisease = checkups.filter((checkup) => hasResidentDisease(checkup, kind.disease))
     if (!checkupsWithDisease.length) continue
     await runStep(
-      () => generateVisits(kind, checkupsWithDisease, day),
+      () => createOrUpdateVisits(kind, checkupsWithDisease, day),
       { step: kind.step, status: kind.done },
       '批量新增随访失败了',
     )

@@ -29,7 +29,7 @@ export interface GeneratedVisitKind {
   done: string
 }
 
-const SINGLE_VISIT_KEYS = ['id', 'visitId', 'examNum', 'inputter', 'inputterId', 'photo']
+const VISIT_SPECIFIC_KEYS = ['id', 'visitId', 'examNum', 'inputter', 'inputterId', 'photo']
 
 const omitKeys = (blank: StoredRecord, ...keys: string[]): StoredRecord =>
   Object.fromEntries(Object.entries(blank).filter(([key]) => !keys.includes(key)))
@@ -84,7 +84,7 @@ export const generatedVisitKinds: readonly GeneratedVisitKind[] = [
     classedBy: ['systolicPress', 'diastolicPress'],
     classOf: (visit, settings) => classifyByPressure(visit, settings),
     uncopiedKeys: [
-      ...SINGLE_VISIT_KEYS,
+      ...VISIT_SPECIFIC_KEYS,
       ...REFERRAL_KEYS,
       'residentSigna',
       'systolicPress',
@@ -152,7 +152,7 @@ export const generatedVisitKinds: readonly GeneratedVisitKind[] = [
     classedBy: ['fasBdGluMg'],
     classOf: classifyByGlucose,
     uncopiedKeys: [
-      ...SINGLE_VISIT_KEYS,
+      ...VISIT_SPECIFIC_KEYS,
       ...REFERRAL_KEYS,
       'residentSignaImg',
       'fasBdGluMg',

@@ -81,7 +81,7 @@ async function selectRowsToOrder(
   return (await platform.feedback.ask(question)) ? unorderedRows : undefined
 }
 
-async function orderRows(type: OrderType, selection: ListSelection): Promise<boolean> {
+async function placeOrdersForSelection(type: OrderType, selection: ListSelection): Promise<boolean> {
   const doctorIds = (await findBoundDoctors()).flatMap(({ doctor_id }) => toPlatformDoctorId(doctor_id) ?? [])
   if (!doctorIds.length) return abortWithMessage('请先绑定村医!')
   const ids = (await selectRowsToOrder(type, selection))?.map(({ id }) => id)
@@ -132,7 +132,7 @@ export async function orderFromList(type: OrderType, selection: ListSelection): 
   if (isOrderInProgress) return false
   isOrderInProgress = true
   try {
-    return await orderRows(type, selection)
+    return await placeOrdersForSelection(type, selection)
   } catch (error) {
     console.error('下单失败', errorText(error))
     return abortWithMessage(`下单失败：${translateError(error)}`)

@@ -27,13 +27,17 @@ export async function onOrderUpdated(
   await runInTransaction(async (tx) => {
     const [row] = await tx.findModel<DietaryRow>(DIETARY_TABLE, 'id = ?', [rowWithOrder.id])
     if (!row) return
-    const states = parseOrderStates(row.order_details)
+    const orderStates = parseOrderStates(row.order_details)
     const { status_name, pay_price, total_price, status, paid } = order
     const replyEntries = Object.entries({ status_name, pay_price, total_price, status, paid })
     // Values that the reply lacks stay unchanged.
     const receivedValues = Object.fromEntries(replyEntries.filter(([, value]) => !isBlank(value)))
-    states[orderId] = { ...states[orderId], ...receivedValues, update_time: Date.now() } as OrderState
-    await tx.editRow(DIETARY_TABLE, row.id, { order_details: JSON.stringify(states) })
+    orderStates[orderId] = {
+      ...orderStates[orderId],
+      ...receivedValues,
+      update_time: Date.now(),
+    } as OrderState
+    await tx.editRow(DIETARY_TABLE, row.id, { order_details: JSON.stringify(orderStates) })
   })
 }
 

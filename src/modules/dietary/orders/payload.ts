@@ -2,7 +2,7 @@
 import { createVillagerDataCrypto, type Villager } from '@/api/villager-data'
 import { isBlank, toText } from '@/common/values'
 import { useAppStore } from '@/store/app'
-import type { CartItem, DoctorBatch, VillagerBatch } from '../platform'
+import type { CartItem, DoctorOrderBatch, VillagerOrderBatch } from '../platform'
 import { type CareItem, type DietaryRow, parseCareItems, parseDataColumn } from '../record'
 
 /** Parts of a package have no ID if the platform doesn't sell them separately, so they can't be ordered. */
@@ -38,7 +38,7 @@ export function buildOrderMark({
   return [parseDataColumn(data).remark, recipientNote].filter(Boolean).join(' ')
 }
 
-export const createDoctorBatch = (row: DietaryRow, doctorIds: readonly number[]): DoctorBatch => ({
+export const createDoctorOrderBatch = (row: DietaryRow, doctorIds: readonly number[]): DoctorOrderBatch => ({
   doctor_ids: [...doctorIds],
   cart: getCartItems(row),
   marks: doctorIds.map(() => buildOrderMark(row)),
@@ -67,11 +67,11 @@ function createVillager(row: DietaryRow, doctorId: number): Villager {
   }
 }
 
-export const createVillagerBatch = (
+export const createVillagerOrderBatch = (
   row: DietaryRow,
   doctorIds: readonly number[],
   token: string,
-): VillagerBatch => ({
+): VillagerOrderBatch => ({
   villager_list: createVillagerDataCrypto(token).encryptVillagerList(
     doctorIds.map((doctorId) => createVillager(row, doctorId)),
   ),

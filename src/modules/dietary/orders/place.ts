@@ -28,7 +28,12 @@ import {
   parseOrderIds,
   parseOrderStates,
 } from '../record'
-import { createDoctorBatch, createVillagerBatch, getCartItems, getUnorderableProductNames } from './payload'
+import {
+  createDoctorOrderBatch,
+  createVillagerOrderBatch,
+  getCartItems,
+  getUnorderableProductNames,
+} from './payload'
 
 export interface OrderRequest {
   type: OrderType
@@ -115,7 +120,7 @@ const getOrderIds = (results: readonly OrderResult[]): string[] =>
 
 function mergeOrders(row: DietaryRow, result: OrderResult, type: OrderType) {
   const orderIds: OrderIdsByDoctor = parseOrderIds(row.order_ids)
-  const states = parseOrderStates(row.order_details)
+  const orderStates = parseOrderStates(row.order_details)
   const orderInfos = result.order_infos ?? result.details ?? {}
   for (const [doctorId, orderId] of getOrderEntries(result)) {
     orderIds[doctorId] = [...new Set([...(orderIds[doctorId] ?? []), orderId])]
@@ -129,9 +134,9 @@ function mergeOrders(row: DietaryRow, result: OrderResult, type: OrderType) {
       order_type: type,
       platform_type: getPlatformType(type),
     }
-    states[orderId] = state
+    orderStates[orderId] = state
   }
-  return { order_ids: JSON.stringify(orderIds), order_details: JSON.stringify(states) }
+  return { order_ids: JSON.stringify(orderIds), order_details: JSON.stringify(orderStates) }
 }
 
 async function saveOrders(
@@ -176,9 +181,11 @@ async function sendOrders(request: OrderRequest, unsavedOrders: UnsavedOrders[])
   const { type, doctors } = request
   try {
     const reply = await (type === 'villager'
-      ? batchCreateOrderByVillager((token) => rows.map((row) => createVillagerBatch(row, doctors, token)))
+      ? batchCreateOrderByVillager((token) =>
+          rows.map((row) => createVillagerOrderBatch(row, doctors, token)),
+        )
       : batchCreateOrderByDoctor(
-          rows.map((row) => createDoctorBatch(row, doctors)),
+          rows.map((row) => createDoctorOrderBatch(row, doctors)),
           request.isFromForm === true,
         ))
     if (reply.status !== 200) {

@@ -49,11 +49,12 @@ function toProduct({
   cate_name,
   ...disease
 }: CatalogueRow): Product {
-  const html = toText(description)
+  const descriptionHtml = toText(description)
   const diseaseType = disease.diseaseType || UNCATEGORIZED_TYPE
-  const diseaseName = (html && findValueAfterLabel('疾病名称', html)) || toText(disease.diseaseName)
+  const diseaseName =
+    (descriptionHtml && findValueAfterLabel('疾病名称', descriptionHtml)) || toText(disease.diseaseName)
   const searchableNames = [diseaseType, disease.diseaseName, diseaseName, store_name]
-  const searchableText = [...searchableNames, htmlToText(html, ' '), id].join(' ').toLowerCase()
+  const searchableText = [...searchableNames, htmlToText(descriptionHtml, ' '), id].join(' ').toLowerCase()
   return {
     id: id ?? '',
     unique_code: toText(unique_code),
@@ -62,7 +63,7 @@ function toProduct({
     diseaseName,
     content: toText(store_name),
     image: toText(image),
-    description: html,
+    description: descriptionHtml,
     words: searchableText,
   }
 }
@@ -80,13 +81,14 @@ export async function readCatalogue(): Promise<Product[]> {
  * memo.
  */
 export function parseProductDescription({ description, memo }: { description?: string; memo?: string }) {
-  const html = toText(description)
-  const findValue = (label: string) => (html ? findValueAfterLabel(label, html) : '')
+  const descriptionHtml = toText(description)
+  const findValue = (label: string) => (descriptionHtml ? findValueAfterLabel(label, descriptionHtml) : '')
   return {
     symptom: findValue('症状'),
     dose: findValue('剂量'),
     times: findValue('次数'),
-    memo: toText(memo) || findValue('备注') || (findValue('疾病名称') ? '' : htmlToText(html, ' ')),
+    memo:
+      toText(memo) || findValue('备注') || (findValue('疾病名称') ? '' : htmlToText(descriptionHtml, ' ')),
   }
 }
 

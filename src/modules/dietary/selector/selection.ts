@@ -67,13 +67,13 @@ function toCareItem(item: Partial<SelectedProduct>, count: number): CareItem {
 
 /** Splits custom packages into their parts, and adds up the counts of products that were selected twice. */
 export function toStoredProducts(selectedProducts: readonly SelectedProduct[]): CareItem[] {
-  const items = selectedProducts.flatMap((item) =>
+  const careItems = selectedProducts.flatMap((item) =>
     item.composition
       ? item.composition.map((part) => toCareItem(part, part.count * item.count))
       : [toCareItem(item, Number(item.count) || 1)],
   )
   const mergedItems: CareItem[] = []
-  for (const item of items) {
+  for (const item of careItems) {
     const sameItem = mergedItems.find((one) => isSameItem(one, item))
     if (sameItem) sameItem.count += item.count
     else if (item.count > 0) mergedItems.push({ ...item })

@@ -22,12 +22,12 @@ export const getVisitLabel = (kind: VisitKindName): string => recordKinds[kind].
 
 /** Returns the visit kinds for a resident's diseases, or the general visit if there are none. */
 export function getVisitKindsByClass(popClass: unknown): VisitKindName[] {
-  const codes = toText(popClass)
+  const popClassCodes = toText(popClass)
     .split(',')
     .map((code) => code.trim())
   const diseaseVisitKinds = routineVisitKinds.filter((kind) => {
     const { disease } = getVisitRecordKind(kind)
-    return disease && codes.includes(disease.popClass)
+    return disease && popClassCodes.includes(disease.popClass)
   })
   return diseaseVisitKinds.length ? diseaseVisitKinds : ['general']
 }
