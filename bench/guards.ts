@@ -9,8 +9,8 @@ import { startHost } from '../server/host'
 import { median } from './median'
 import { measureOfflineStart } from './start'
 
-const ROUNDS = 3
-const CPU_SLOWDOWN = 6
+const MEASUREMENT_ROUNDS = 3
+const CPU_SLOWDOWN_FACTOR = 6
 
 interface VariantTimes {
   /** From opening the address until the first page is drawn. */
@@ -32,7 +32,7 @@ async function measureVariant(variant: 'application' | 'unguarded'): Promise<Var
   await page.clock.install()
   await page.goto(host.url)
   await page.locator('main').waitFor()
-  await cdpSession.send('Emulation.setCPUThrottlingRate', { rate: CPU_SLOWDOWN })
+  await cdpSession.send('Emulation.setCPUThrottlingRate', { rate: CPU_SLOWDOWN_FACTOR })
   await cdpSession.send('Performance.enable')
   const readScriptTime = async () => {
     const { metrics } = await cdpSession.send('Performance.getMetrics')
@@ -47,9 +47,9 @@ async function measureVariant(variant: 'application' | 'unguarded'): Promise<Var
 }
 
 /** Returns the medians of several rounds, in milliseconds. Both variants take turns. */
-export async function measureGuards(): Promise<Record<'with' | 'without', VariantTimes>> {
+export async function measureGuardCosts(): Promise<Record<'with' | 'without', VariantTimes>> {
   const timesByVariant: Record<'with' | 'without', VariantTimes[]> = { with: [], without: [] }
-  for (let round = 0; round < ROUNDS; round++) {
+  for (let round = 0; round < MEASUREMENT_ROUNDS; round++) {
     timesByVariant.without.push(await measureVariant('unguarded'))
     timesByVariant.with.push(await measureVariant('application'))
   }

@@ -4,9 +4,9 @@ import { currentDatabase } from '@/database/operations'
 import { platform } from '@/platform'
 import { median } from './median'
 
-const ROUNDS = 5
+const MEASUREMENT_ROUNDS = 5
 
-const recordLists = Array.from({ length: 100 }, (_, list) =>
+const visitLists = Array.from({ length: 100 }, (_, list) =>
   Array.from({ length: 100 }, (_, row) => ({
     residentName: '王秀英',
     certNumId: `33010619520308${1000 + row}`,
@@ -20,9 +20,9 @@ const recordLists = Array.from({ length: 100 }, (_, list) =>
 )
 
 async function insertWithSql(): Promise<void> {
-  const columns = Object.keys(recordLists[0]![0]!)
+  const columns = Object.keys(visitLists[0]![0]!)
   const insertStatement = `INSERT INTO followUp (${columns.join()}) VALUES (${columns.map(() => '?').join()})`
-  for (const list of recordLists) {
+  for (const list of visitLists) {
     await platform.sqlite.run(currentDatabase.name, 'BEGIN')
     await platform.sqlite.runMany(currentDatabase.name, insertStatement, list.map(Object.values))
     await platform.sqlite.run(currentDatabase.name, 'COMMIT')
@@ -30,7 +30,7 @@ async function insertWithSql(): Promise<void> {
 }
 
 async function insertThroughModelLayer(): Promise<void> {
-  for (const list of recordLists) await addModel('followUp', list)
+  for (const list of visitLists) await addModel('followUp', list)
 }
 
 async function measureInsert(insert: () => Promise<void>): Promise<number> {
@@ -47,7 +47,7 @@ async function measureInsert(insert: () => Promise<void>): Promise<number> {
 export async function measureInserts(): Promise<{ bare: number; layer: number }> {
   const sqlTimes: number[] = []
   const modelLayerTimes: number[] = []
-  for (let round = 0; round < ROUNDS; round++) {
+  for (let round = 0; round < MEASUREMENT_ROUNDS; round++) {
     sqlTimes.push(await measureInsert(insertWithSql))
     modelLayerTimes.push(await measureInsert(insertThroughModelLayer))
   }

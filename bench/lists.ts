@@ -21,7 +21,7 @@ const RESIDENT_COUNT = 5_000
 const VISITS_PER_RESIDENT = 40
 const BATCH_SIZE = 500
 const QUARTER_MS = 91 * 86_400_000
-const ROUNDS = 7
+const MEASUREMENT_ROUNDS = 7
 
 const NOW = Date.now()
 const LONG_TEXT = '一般情况良好，按时服药。'.repeat(60)
@@ -238,7 +238,7 @@ async function captureStatements(
   return statements
 }
 
-async function measureTime(table: string, work: () => Promise<unknown>): Promise<number> {
+async function measureWithoutCache(table: string, work: () => Promise<unknown>): Promise<number> {
   await clearListCache(table)
   const start = performance.now()
   await work()
@@ -246,18 +246,20 @@ async function measureTime(table: string, work: () => Promise<unknown>): Promise
 }
 
 /** Returns the medians of several rounds, in milliseconds. Both variants take turns. */
-async function measureRead(
+async function measureListRead(
   table: string,
   read: () => Promise<unknown>,
 ): Promise<{ bare: number; list: number }> {
   const statements = await captureStatements(table, read)
   const sqlTimes: number[] = []
   const listTimes: number[] = []
-  for (let round = 0; round < ROUNDS; round++) {
+  for (let round = 0; round < MEASUREMENT_ROUNDS; round++) {
     sqlTimes.push(
-      await measureTime(table, () => Promise.all(statements.map(([sql, values]) => sqlModel(sql, values)))),
+      await measureWithoutCache(table, () =>
+        Promise.all(statements.map(([sql, values]) => sqlModel(sql, values))),
+      ),
     )
-    listTimes.push(await measureTime(table, read))
+    listTimes.push(await measureWithoutCache(table, read))
   }
   return { bare: median(sqlTimes), list: median(listTimes) }
 }
@@ -267,7 +269,7 @@ export async function measureFirstPages(): Promise<Record<string, { bare: number
   for (const [name, list] of Object.entries(measuredLists)) {
     await fillTable(list)
     for (const [filterName, read] of Object.entries(list.reads))
-      timesByListAndFilter[`${name}, ${filterName}`] = await measureRead(list.table, read)
+      timesByListAndFilter[`${name}, ${filterName}`] = await measureListRead(list.table, read)
   }
   return timesByListAndFilter
 }

@@ -11,7 +11,7 @@ import { mergeSyncRows } from '@/sync/merge/merge-rows'
 import type { ServerRow } from '@/sync/merge/types'
 import { median } from './median'
 
-const ROUNDS = 5
+const MEASUREMENT_ROUNDS = 5
 
 const fillerFields = Object.fromEntries(
   Array.from({ length: 90 }, (_, field) => [`answer${field}`, '无特殊情况']),
@@ -66,7 +66,7 @@ export async function measureMerges(): Promise<{ bare: number; changed: number; 
   const sqlTimes: number[] = []
   const mergeChangedTimes: number[] = []
   const mergeUnchangedTimes: number[] = []
-  for (let round = 0; round < ROUNDS; round++) {
+  for (let round = 0; round < MEASUREMENT_ROUNDS; round++) {
     await platform.sqlite.run(currentDatabase.name, 'DELETE FROM profile')
     sqlTimes.push(await measureWrite(() => insertWithSql(originalPages)))
     mergeChangedTimes.push(await measureWrite(() => mergePages(updatedPages)))

@@ -6,10 +6,10 @@ import { chromium } from '@playwright/test'
 import { buildIfNeeded } from '../scripts/build'
 import { findOrInstallChromium } from '../scripts/chromium'
 import { startHost } from '../server/host'
-import { measureGuards } from './guards'
+import { measureGuardCosts } from './guards'
 import { measureOfflineStart } from './start'
 import { measureSynchronisation } from './synchronisation'
-import { measureTap } from './tap'
+import { measureTapToRows } from './tap'
 
 const serveBuild = async (build: 'application' | 'workbench', port = 0) =>
   startHost({ folder: await buildIfNeeded(build), port, allowedOrigins: [] })
@@ -32,48 +32,48 @@ await page.evaluate(() => window.workbench.logIn())
 await page.close()
 await workbenchHost.close()
 // Uses the workbench's port, so that the application opens the same database.
-const hostWithVisits = await serveBuild('application', workbenchHost.port)
-const tapTime = await measureTap(context, hostWithVisits.url)
-await hostWithVisits.close()
+const hostWithBenchRecords = await serveBuild('application', workbenchHost.port)
+const tapTime = await measureTapToRows(context, hostWithBenchRecords.url)
+await hostWithBenchRecords.close()
 const synchronisationTimes = await measureSynchronisation(await buildIfNeeded('application'))
 const startDuration = await measureOfflineStart(context, applicationHost)
-const guardTimes = await measureGuards()
+const guardTimes = await measureGuardCosts()
 
 await context.close()
 rmSync(profileFolder, { recursive: true })
 
-const formatRow = (ms: number, referenceMs?: number) => ({
+const formatResultRow = (ms: number, referenceMs?: number) => ({
   ms: Math.round(ms),
   ...(referenceMs && { ratio: Math.round((ms / referenceMs) * 100) / 100 }),
 })
 /** Estimates the time for inserting that many records with the SQL statement alone. */
 const estimateSqlInsertTime = (rows: number) => (insertTimes.bare * rows) / 10_000
 console.table({
-  'insert 10,000 records, bare': formatRow(insertTimes.bare),
-  'insert 10,000 records, model layer': formatRow(insertTimes.layer, insertTimes.bare),
-  'insert 10,000 archives, bare': formatRow(mergeTimes.bare),
-  'merge 10,000 archives, all changed': formatRow(mergeTimes.changed, mergeTimes.bare),
-  'merge 10,000 archives, none changed': formatRow(mergeTimes.unchanged, mergeTimes.bare),
+  'insert 10,000 records, bare': formatResultRow(insertTimes.bare),
+  'insert 10,000 records, model layer': formatResultRow(insertTimes.layer, insertTimes.bare),
+  'insert 10,000 archives, bare': formatResultRow(mergeTimes.bare),
+  'merge 10,000 archives, all changed': formatResultRow(mergeTimes.changed, mergeTimes.bare),
+  'merge 10,000 archives, none changed': formatResultRow(mergeTimes.unchanged, mergeTimes.bare),
   ...Object.fromEntries(
     Object.entries(firstPageTimes).map(([name, { bare, list }]) => [
       `first page of ${name}`,
-      formatRow(list, bare),
+      formatResultRow(list, bare),
     ]),
   ),
-  'tap to rows, 100,000 archives': formatRow(tapTime),
-  'start to usable page, offline': formatRow(startDuration),
-  'the same without guards': formatRow(guardTimes.without.start),
-  'the same with them': formatRow(guardTimes.with.start, guardTimes.without.start),
-  'an hour open, processor six times slower, without guards': formatRow(guardTimes.without.hour),
-  'the same hour with them': formatRow(guardTimes.with.hour),
-  [`first synchronisation, ${synchronisationTimes.rows} records`]: formatRow(
+  'tap to rows, 100,000 archives': formatResultRow(tapTime),
+  'start to usable page, offline': formatResultRow(startDuration),
+  'the same without guards': formatResultRow(guardTimes.without.start),
+  'the same with them': formatResultRow(guardTimes.with.start, guardTimes.without.start),
+  'an hour open, processor six times slower, without guards': formatResultRow(guardTimes.without.hour),
+  'the same hour with them': formatResultRow(guardTimes.with.hour),
+  [`first synchronisation, ${synchronisationTimes.rows} records`]: formatResultRow(
     synchronisationTimes.first,
     estimateSqlInsertTime(synchronisationTimes.rows),
   ),
-  'longest wait for a tap meanwhile': formatRow(synchronisationTimes.longestWait),
-  'a synchronisation that changes nothing': formatRow(
+  'longest wait for a tap meanwhile': formatResultRow(synchronisationTimes.longestWait),
+  'a synchronisation that changes nothing': formatResultRow(
     synchronisationTimes.again,
     estimateSqlInsertTime(synchronisationTimes.rows),
   ),
-  'the answers to its requests alone': formatRow(synchronisationTimes.answers),
+  'the answers to its requests alone': formatResultRow(synchronisationTimes.answers),
 })

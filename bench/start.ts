@@ -11,7 +11,7 @@ export async function measureOfflineStart(context: BrowserContext, host: Host): 
   await firstPage.close()
   await host.close()
 
-  const times: number[] = []
+  const startTimes: number[] = []
   for (let round = 0; round < 5; round++) {
     const page = await context.newPage()
     await page.addInitScript(() => {
@@ -25,8 +25,8 @@ export async function measureOfflineStart(context: BrowserContext, host: Host): 
     await page.goto(host.url)
     await expect(page.locator('main')).toBeVisible()
     await page.waitForFunction(() => performance.getEntriesByName('usable').length)
-    times.push(await page.evaluate(() => performance.getEntriesByName('usable')[0]!.startTime))
+    startTimes.push(await page.evaluate(() => performance.getEntriesByName('usable')[0]!.startTime))
     await page.close()
   }
-  return median(times)
+  return median(startTimes)
 }

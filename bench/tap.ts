@@ -5,19 +5,19 @@
 import type { BrowserContext } from '@playwright/test'
 import { median } from './median'
 
-const ROUNDS = 5
+const MEASUREMENT_ROUNDS = 5
 /** Time for opening the database, which begins after the home page has appeared. */
 const DATABASE_OPENING_MS = 3_000
 
-export async function measureTap(context: BrowserContext, url: string): Promise<number> {
-  const times: number[] = []
-  for (let round = 0; round < ROUNDS; round++) {
+export async function measureTapToRows(context: BrowserContext, url: string): Promise<number> {
+  const tapTimes: number[] = []
+  for (let round = 0; round < MEASUREMENT_ROUNDS; round++) {
     const page = await context.newPage()
     await page.goto(url)
     const visitsButton = page.getByRole('button', { name: '随访', exact: true })
     await visitsButton.waitFor()
     await page.waitForTimeout(DATABASE_OPENING_MS)
-    times.push(
+    tapTimes.push(
       await visitsButton.evaluate(
         (element: HTMLElement) =>
           new Promise<number>((resolve) => {
@@ -34,5 +34,5 @@ export async function measureTap(context: BrowserContext, url: string): Promise<
     )
     await page.close()
   }
-  return median(times)
+  return median(tapTimes)
 }

@@ -49,8 +49,10 @@ export class Faults {
 
   add(rule: object): void {
     if (!isFaultRule(rule)) {
-      const answers = Object.entries(FAULT_DESCRIPTIONS).map(([answer, meaning]) => `${answer}: ${meaning}`)
-      throw new Error(`A rule has a path and one of these answers:\n${answers.join('\n')}`)
+      const answerDescriptions = Object.entries(FAULT_DESCRIPTIONS).map(
+        ([answer, meaning]) => `${answer}: ${meaning}`,
+      )
+      throw new Error(`A rule has a path and one of these answers:\n${answerDescriptions.join('\n')}`)
     }
     this.rules.push({ ...rule })
   }

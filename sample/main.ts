@@ -41,8 +41,8 @@ export async function startSampleServer({
   port,
   size = readSizeSetting(),
 }: SampleServerSettings): Promise<SampleServer> {
-  let address = ''
-  const createRecords = () => Object.assign(new SampleRecords(size), { address })
+  let serverUrl = ''
+  const createRecords = () => Object.assign(new SampleRecords(size), { address: serverUrl })
   let records = createRecords()
   const faults = new Faults()
   const dietaryPlatform = new DietaryPlatform(() => records)
@@ -108,10 +108,10 @@ export async function startSampleServer({
   server.listen(port, 'localhost')
   await once(server, 'listening')
 
-  address = `http://localhost:${(server.address() as AddressInfo).port}`
-  records.address = address
+  serverUrl = `http://localhost:${(server.address() as AddressInfo).port}`
+  records.address = serverUrl
   return {
-    url: address,
+    url: serverUrl,
     account: mainAccount.account,
     password: mainAccount.password,
     async close() {

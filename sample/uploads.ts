@@ -104,14 +104,16 @@ function mergeDrugs(
 const createVisitWriter =
   (kind: SampleRecordKind, drugList?: string) =>
   (sentRecord: JsonRecord, records: SampleRecords, storedRecord: JsonRecord) => {
-    const date = toText(sentRecord.followupDate || sentRecord.visitDate)
-    const dates = records.of(kind, getIdNumber(sentRecord)).map((entry) => toText(entry.read().followupDate))
+    const visitDate = toText(sentRecord.followupDate || sentRecord.visitDate)
+    const storedVisitDates = records
+      .of(kind, getIdNumber(sentRecord))
+      .map((entry) => toText(entry.read().followupDate))
     return {
       ...omitKeys(sentRecord, 'removeMedicineRecordIds'),
-      followupDate: date,
+      followupDate: visitDate,
       visitId: toText(sentRecord.visitId) || records.newId(),
       examNum: toText(sentRecord.examNum) || `S${records.newId().slice(3, 15)}`,
-      addFollowUpTimes: countAdditionalVisits(date, [...new Set([...dates, date])]),
+      addFollowUpTimes: countAdditionalVisits(visitDate, [...new Set([...storedVisitDates, visitDate])]),
       ...(drugList && {
         [drugList]: mergeDrugs(kind, sentRecord, storedRecord, drugList).map((drug) => ({
           ...drug,
@@ -306,7 +308,7 @@ export function receiveUpload(
   if (!sentRecords) throw new RequestError(400, `缺少参数 ${lists[0]}`)
   if (deviceId && body.deviceId === undefined) throw new RequestError(400, '缺少参数 deviceId')
 
-  const doctor = users.find(({ account }) => account === body.account)?.doctorInfo
+  const sendingDoctor = users.find(({ account }) => account === body.account)?.doctorInfo
   return toRecords(sentRecords).map((sentRecord) => {
     const certNumId = getIdNumber(sentRecord)
     const hasValidIdentity = validIdCard(certNumId) || (knownBy === 'barcode' && !certNumId)
@@ -329,8 +331,8 @@ export function receiveUpload(
       ...(write ? write(sentRecord, records, storedRecord) : sentRecord),
       id,
       versionNo: Number(storedRecord.versionNo ?? 0) + 1,
-      inputter: toText(sentRecord.inputter) || doctor?.name,
-      inputterId: toText(sentRecord.inputterId) || doctor?.doctorNo,
+      inputter: toText(sentRecord.inputter) || sendingDoctor?.name,
+      inputterId: toText(sentRecord.inputterId) || sendingDoctor?.doctorNo,
       updateTime: dayjs().format('YYYY-MM-DD HH:mm:ss'),
     }
     records.put(kind, id, certNumId, record, storedEntry?.sentAs ?? sentId)

@@ -46,22 +46,22 @@ export async function buildIfNeeded(name: keyof typeof buildDefinitions): Promis
 
   console.log(`Building the ${name}…`)
   // Builds into a new folder and then moves it, so that a failed build leaves the last one intact.
-  const newFolder = join(projectFolder, `.cache/build-${name}-${process.pid}`)
+  const newBuildFolder = join(projectFolder, `.cache/build-${name}-${process.pid}`)
   try {
     await build({
       root: join(projectFolder, root),
       logLevel: 'warn',
       resolve: { alias },
-      build: { outDir: newFolder, emptyOutDir: true, rolldownOptions },
+      build: { outDir: newBuildFolder, emptyOutDir: true, rolldownOptions },
       worker: { rolldownOptions },
     })
-    await compressFiles(newFolder)
+    await compressFiles(newBuildFolder)
     // If a source changes during the build, the next start builds again.
-    utimesSync(join(newFolder, 'index.html'), startTime, startTime)
+    utimesSync(join(newBuildFolder, 'index.html'), startTime, startTime)
     rmSync(buildFolder, { recursive: true, force: true })
-    renameSync(newFolder, buildFolder)
+    renameSync(newBuildFolder, buildFolder)
   } finally {
-    rmSync(newFolder, { recursive: true, force: true })
+    rmSync(newBuildFolder, { recursive: true, force: true })
   }
   return buildFolder
 }

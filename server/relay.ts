@@ -149,7 +149,7 @@ export function createRelay({
         signal,
         reportSlow: () => reportOnce(`${SLOW_CONNECTION_MS / 1000} 秒内没有建立连接`),
       })
-      const replyBody = await readReply(reply, sizeLimit, (bytes) =>
+      const replyBody = await readReplyBody(reply, sizeLimit, (bytes) =>
         memoryBudget.take(response, bytes, signal),
       )
       // A reply without a length looks complete even if the timeout has cut it off.
@@ -329,7 +329,7 @@ const createTooLargeError = (limit: number) =>
   new RelayError('too-large', `要上传的数据超过 ${formatMegabytes(limit)}，请减少每次上传的条数`)
 
 /** `reserveMemory` waits until there is room for that many bytes. */
-async function readReply(
+async function readReplyBody(
   reply: IncomingMessage,
   limit: number,
   reserveMemory: (bytes: number) => Promise<void>,

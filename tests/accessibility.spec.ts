@@ -24,11 +24,11 @@ async function findViolations(page: Page): Promise<string[]> {
 }
 
 /** Selects a menu item by keyboard. The menu takes the focus a moment after it has opened. */
-async function selectMenuItem(menuButton: Locator, item: string): Promise<void> {
+async function selectMenuItem(menuButton: Locator, itemName: string): Promise<void> {
   await menuButton.press('Enter')
   const menu = menuButton.page().getByRole('menu').last()
   await expect(menu).toBeFocused()
-  await menu.getByRole('menuitem', { name: item }).press('Enter')
+  await menu.getByRole('menuitem', { name: itemName }).press('Enter')
 }
 
 test.describe('on a new device', () => {
@@ -203,24 +203,24 @@ const findCutOffElements = (page: Page) =>
 const softExpect = expect.configure({ soft: true })
 
 /** Checks the page for accessibility violations, and at each screen size for elements that are cut off. */
-async function checkPage(page: Page, name: string) {
-  await softExpect.poll(() => findViolations(page), { message: name }).toEqual([])
+async function checkPage(page: Page, pageName: string) {
+  await softExpect.poll(() => findViolations(page), { message: pageName }).toEqual([])
   for (const [width, height] of SCREEN_SIZES) {
     await page.setViewportSize({ width, height })
-    const message = `${name} ${width} × ${height}`
+    const message = `${pageName} ${width} × ${height}`
     await softExpect.poll(() => findCutOffElements(page), { message }).toEqual([])
   }
   await page.setViewportSize({ width: 1180, height: 820 })
 }
 
-async function openModule(page: Page, module: string) {
+async function openModule(page: Page, moduleName: string) {
   await openApp(page)
-  await page.getByRole('button', { name: module, exact: true }).tap()
+  await page.getByRole('button', { name: moduleName, exact: true }).tap()
 }
 
-async function switchToList(page: Page, list: string) {
-  await page.locator('header').getByRole('button', { name: list, exact: true }).tap()
-  await expect(page).toHaveTitle(new RegExp(`^${list}`))
+async function switchToList(page: Page, listName: string) {
+  await page.locator('header').getByRole('button', { name: listName, exact: true }).tap()
+  await expect(page).toHaveTitle(new RegExp(`^${listName}`))
   await expect(topPage(page).locator('[aria-busy=false]')).toBeVisible()
 }
 
@@ -230,16 +230,16 @@ for (const [module, lists] of Object.entries(LISTS_BY_MODULE)) {
   }) => {
     test.slow()
     await openModule(page, module)
-    for (const [list, button, tab] of lists) {
+    for (const [list, buttonName, tabName] of lists) {
       await switchToList(page, list)
-      if (tab) {
-        await topPage(page).getByRole('radio', { name: tab }).tap()
-        await expect(topPage(page).getByRole('radio', { name: tab })).toBeChecked()
+      if (tabName) {
+        await topPage(page).getByRole('radio', { name: tabName }).tap()
+        await expect(topPage(page).getByRole('radio', { name: tabName })).toBeChecked()
       }
-      await checkPage(page, `${tab ?? list}列表`)
-      await topPage(page).getByRole('button', { name: button }).first().tap()
+      await checkPage(page, `${tabName ?? list}列表`)
+      await topPage(page).getByRole('button', { name: buttonName }).first().tap()
       await expect(topPage(page).getByRole('button', { name: /^保存/ }).last()).toBeEnabled()
-      await checkPage(page, tab ?? list)
+      await checkPage(page, tabName ?? list)
       await page.getByRole('button', { name: '返回列表' }).tap()
       // The header ignores taps while its page closes.
       await expect(page.getByRole('button', { name: '返回列表' })).toBeHidden()
@@ -251,8 +251,8 @@ test('shows the check-up and common popups at all screen and text sizes without 
   page,
 }) => {
   test.slow()
-  async function checkPopup(button: string, title: string) {
-    await topPage(page).getByRole('button', { name: button, exact: true }).first().tap()
+  async function checkPopup(buttonName: string, title: string) {
+    await topPage(page).getByRole('button', { name: buttonName, exact: true }).first().tap()
     const popup = page.getByRole('dialog', { name: title })
     await expect(popup).toBeVisible()
     await checkPage(page, title)

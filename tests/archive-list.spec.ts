@@ -25,21 +25,21 @@ test.describe('on a phone', () => {
     await expect(rows(page).filter({ hasNotText: '高' })).toHaveCount(0)
 
     // Corrects the tenth archive. It stays in tenth place, although the list begins with the last saved archives.
-    const row = rows(page).nth(9)
-    const certNumId = await readIdNumber(row)
-    await row.getByRole('button', { name: '编辑' }).tap()
+    const archiveRow = rows(page).nth(9)
+    const certNumId = await readIdNumber(archiveRow)
+    await archiveRow.getByRole('button', { name: '编辑' }).tap()
     const phoneNumberInput = topPage(page).getByRole('group', { name: '本人电话' }).getByRole('textbox')
     await phoneNumberInput.fill('13800138000')
     await tapSave(page)
     await expect(page.getByRole('status').filter({ hasText: '保存成功' })).toBeVisible()
     await page.getByRole('button', { name: '返回列表' }).tap()
-    await expect(row).toContainText('未上传')
-    await expect(row).toContainText(certNumId)
-    await expect(row).toBeInViewport()
+    await expect(archiveRow).toContainText('未上传')
+    await expect(archiveRow).toContainText(certNumId)
+    await expect(archiveRow).toBeInViewport()
 
-    await row.getByRole('checkbox').tap()
+    await archiveRow.getByRole('checkbox').tap()
     await button(page, '批量上传').tap()
-    await expect(row).toContainText('已上传')
+    await expect(archiveRow).toContainText('已上传')
 
     // Searches for an ID number with a space in it. The open on-screen keyboard halves the page until the next tap.
     await page.setViewportSize({ width, height: height / 2 })

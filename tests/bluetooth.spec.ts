@@ -4,8 +4,8 @@ import { bluetoothOptions, emulateDevice } from './support/bluetooth'
 
 test.use({ ...bluetoothOptions, ...newDeviceOptions })
 
-const SERVICE_UUID = '00001810-0000-1000-8000-00805f9b34fb'
-const READING_UUID = '00002a35-0000-1000-8000-00805f9b34fb'
+const PRESSURE_SERVICE_UUID = '00001810-0000-1000-8000-00805f9b34fb'
+const PRESSURE_READING_UUID = '00002a35-0000-1000-8000-00805f9b34fb'
 
 test('receives readings from a selected monitor, and reconnects after the monitor was off and after a restart', async ({
   page,
@@ -16,16 +16,16 @@ test('receives readings from a selected monitor, and reconnects after the monito
   await page.goto('/')
   await page.waitForFunction(() => window.workbench)
   const monitor = await emulateDevice(page, 'YE666', {
-    [SERVICE_UUID]: { [READING_UUID]: [4, 132, 0, 84, 0, 100, 0, 71, 0] },
+    [PRESSURE_SERVICE_UUID]: { [PRESSURE_READING_UUID]: [4, 132, 0, 84, 0, 100, 0, 71, 0] },
   })
 
   const startDevicesAndShowEvents = () =>
     page.evaluate(() => {
       const { platform, startDevices, findDevice, bindDevice } = window.workbench
       startDevices()
-      const button = document.body.appendChild(document.createElement('button'))
-      button.textContent = '查找设备'
-      button.onclick = async () => bindDevice((await findDevice('YUWELL-BPM'))!)
+      const searchButton = document.body.appendChild(document.createElement('button'))
+      searchButton.textContent = '查找设备'
+      searchButton.onclick = async () => bindDevice((await findDevice('YUWELL-BPM'))!)
       const eventOutput = document.body.appendChild(document.createElement('output'))
       platform.events.on('yuwellBpStatus', ({ text }) => eventOutput.replaceChildren(text))
       platform.events.on('getBleValue', ({ data }) => eventOutput.replaceChildren(JSON.stringify(data)))
@@ -42,7 +42,7 @@ test('receives readings from a selected monitor, and reconnects after the monito
     const secondConnection = await bluetooth.connect(device!.id, () => {}, new AbortController().signal)
     secondConnection.close()
   })
-  await monitor.report(SERVICE_UUID, READING_UUID)
+  await monitor.report(PRESSURE_SERVICE_UUID, PRESSURE_READING_UUID)
   await expect(eventOutput).toContainText('"highPressure":132,"lowPressure":84,"heart":71')
 
   await monitor.switchOff()

@@ -20,7 +20,7 @@ test('asks about households for which the server returns fewer members', async (
   const [keptHousehold, replacedHousehold] = returnedHouseholds.filter(
     ({ familyMemberList }) => familyMemberList.length > 1,
   ) as [Household, Household]
-  const removedNames = [keptHousehold, replacedHousehold].map(
+  const removedMemberNames = [keptHousehold, replacedHousehold].map(
     ({ familyMemberList }) => familyMemberList.pop()?.residentName,
   )
   const body = { code: 200, data: returnedHouseholds }
@@ -28,13 +28,13 @@ test('asks about households for which the server returns fewer members', async (
   await runSync(page, sample, dataKinds)
 
   const conflictPopup = page.getByRole('dialog', { name: '数据差异需要您确认' })
-  const questionAbout = ({ headCertNum }: Household) =>
+  const conflictEntry = ({ headCertNum }: Household) =>
     conflictPopup.getByRole('region', { name: headCertNum })
-  await expect(questionAbout(keptHousehold)).toContainText(`服务器缺少：${removedNames[0]}。`)
+  await expect(conflictEntry(keptHousehold)).toContainText(`服务器缺少：${removedMemberNames[0]}。`)
   await page.goBack()
   await expect(conflictPopup).toBeVisible()
-  await questionAbout(replacedHousehold)
-    .getByRole('radio', { name: `移除：${removedNames[1]}` })
+  await conflictEntry(replacedHousehold)
+    .getByRole('radio', { name: `移除：${removedMemberNames[1]}` })
     .tap()
   await conflictPopup.getByRole('button', { name: '确认' }).tap()
   await expect(page.getByText('1条采用服务器数据，1条保留本机待重新上传')).toBeVisible()
@@ -44,13 +44,13 @@ test('asks about households for which the server returns fewer members', async (
   await runSync(page, sample, dataKinds)
   await expect(conflictPopup).toBeHidden()
 
-  const households = await readDatabase(
+  const storedHouseholds = await readDatabase(
     page,
     host,
     `SELECT headCertNum, uploadStatus, json_array_length(data, '$.familyMemberList') AS people FROM familyFile
      WHERE headCertNum IN ('${keptHousehold.headCertNum}', '${replacedHousehold.headCertNum}') ORDER BY uploadStatus`,
   )
-  expect(households).toEqual([
+  expect(storedHouseholds).toEqual([
     {
       headCertNum: replacedHousehold.headCertNum,
       uploadStatus: '已上传',

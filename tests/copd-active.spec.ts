@@ -6,19 +6,19 @@ import { fetchServerRecords } from './support/sample'
 
 test.use(bluetoothOptions)
 
-const SERVICE_UUID = '00001822-0000-1000-8000-00805f9b34fb'
-const READING_UUID = '00002a5f-0000-1000-8000-00805f9b34fb'
+const OXIMETER_SERVICE_UUID = '00001822-0000-1000-8000-00805f9b34fb'
+const OXIMETER_READING_UUID = '00002a5f-0000-1000-8000-00805f9b34fb'
 
 const button = (page: Page, name: string) => topPage(page).getByRole('button', { name })
 const selectOption = (page: Page, name: string, option: string) =>
   field(page, name).getByRole('radio', { name: option, exact: true }).tap()
 
 /** Begins a visit of the first resident who matches the text, and returns the name. */
-async function beginVisit(page: Page, text: string): Promise<string> {
+async function beginVisit(page: Page, searchText: string): Promise<string> {
   await button(page, '新建主动随访').tap()
   const nameInput = field(page, '姓名').getByRole('combobox')
-  await nameInput.fill(text)
-  await topPage(page).getByRole('option').filter({ hasText: text }).first().tap()
+  await nameInput.fill(searchText)
+  await topPage(page).getByRole('option').filter({ hasText: searchText }).first().tap()
   await expect(field(page, '身份证号').getByRole('combobox')).toHaveValue(/^\d{17}/)
   return nameInput.inputValue()
 }
@@ -55,7 +55,7 @@ test('records active visits with an oximeter, even two of one resident on the sa
 
   const oximeter = await test.step('enter the reading of an oximeter', async () => {
     const oximeter = await emulateDevice(page, 'PC-60F', {
-      [SERVICE_UUID]: { [READING_UUID]: [0, 93, 0, 72, 0] },
+      [OXIMETER_SERVICE_UUID]: { [OXIMETER_READING_UUID]: [0, 93, 0, 72, 0] },
     })
     await field(page, '血氧仪').getByRole('button', { name: '查找设备' }).tap()
     const devicesPopup = page.getByRole('dialog', { name: '蓝牙设备' })
@@ -64,7 +64,7 @@ test('records active visits with an oximeter, even two of one resident on the sa
       .getByRole('button', { name: '查找设备' })
       .tap()
     await expect(field(page, '血氧仪').getByText('已连接', { exact: true })).toBeVisible()
-    await oximeter.report(SERVICE_UUID, READING_UUID)
+    await oximeter.report(OXIMETER_SERVICE_UUID, OXIMETER_READING_UUID)
     await expect(oxygenField.getByRole('textbox')).toHaveValue('93')
     await expect(oxygenField.getByRole('checkbox', { name: '不适用' })).not.toBeChecked()
     await oxygenField.getByRole('textbox').fill('')
@@ -94,15 +94,17 @@ test('records active visits with an oximeter, even two of one resident on the sa
   await test.step('save the visit while the oximeter keeps sending values', async () => {
     await button(page, '保存').tap()
     await expect(field(page, '此次随访分类')).toContainText('请选择随访分类')
-    let isMeasuring = true
-    const measuringPromise = (async () => {
-      for (let saturation = 90; isMeasuring; saturation = 184 - saturation) {
-        await oximeter.report(SERVICE_UUID, READING_UUID, [0, saturation, 0, 72, 0]).catch(() => {})
+    let shouldKeepSending = true
+    const sendingPromise = (async () => {
+      for (let saturation = 90; shouldKeepSending; saturation = 184 - saturation) {
+        await oximeter
+          .report(OXIMETER_SERVICE_UUID, OXIMETER_READING_UUID, [0, saturation, 0, 72, 0])
+          .catch(() => {})
       }
     })()
     await finishVisit(page)
-    isMeasuring = false
-    await measuringPromise
+    shouldKeepSending = false
+    await sendingPromise
   })
 
   const secondResidentName = await test.step('record a visit of the second resident', async () => {

@@ -13,12 +13,12 @@ const answerOption = (page: Page, question: number, text: string) =>
     .getByRole('radio', { name: text })
 
 /** Selects the first elderly resident who matches the text, and returns the name. */
-async function selectResident(page: Page, text: string): Promise<string> {
+async function selectResident(page: Page, searchText: string): Promise<string> {
   const nameInput = field(page, '姓名').getByRole('combobox')
-  await nameInput.fill(text)
+  await nameInput.fill(searchText)
   await topPage(page)
     .getByRole('option')
-    .filter({ hasText: text })
+    .filter({ hasText: searchText })
     .filter({ hasText: /\d{6}19[3-5]/ })
     .first()
     .tap()

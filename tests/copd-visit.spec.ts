@@ -7,8 +7,8 @@ import { fetchServerRecords } from './support/sample'
 
 test.use(bluetoothOptions)
 
-const SERVICE_UUID = '0000fff0-0000-1000-8000-00805f9b34fb'
-const READING_UUID = '0000fff1-0000-1000-8000-00805f9b34fb'
+const SPIROMETER_SERVICE_UUID = '0000fff0-0000-1000-8000-00805f9b34fb'
+const SPIROMETER_READING_UUID = '0000fff1-0000-1000-8000-00805f9b34fb'
 
 const input = (page: Page, name: string) => field(page, name).getByRole('textbox')
 const selectOption = (page: Page, name: string, text: string) =>
@@ -25,7 +25,7 @@ test('creates a COPD visit from a hypertension visit, with lung values from befo
   test.slow()
   await openListForMeasuring(page, '高血压随访')
   const spirometer = await emulateDevice(page, 'HXJ-B1', {
-    [SERVICE_UUID]: { [READING_UUID]: [] },
+    [SPIROMETER_SERVICE_UUID]: { [SPIROMETER_READING_UUID]: [] },
   })
   const totalScore = field(page, 'CAT评估测试').getByRole('status')
   const tab = (name: string) => topPage(page).getByRole('radio', { name, exact: true })
@@ -65,11 +65,11 @@ test('creates a COPD visit from a hypertension visit, with lung values from befo
     await devicePanel.getByRole('button', { name: '查找设备' }).tap()
     await expect(devicePanel.getByText('已连接', { exact: true })).toBeVisible()
     // A reading right after the connection may belong to the former resident, so it isn't entered.
-    await spirometer.report(SERVICE_UUID, READING_UUID, encodeBreath('1.1', '2.0'))
+    await spirometer.report(SPIROMETER_SERVICE_UUID, SPIROMETER_READING_UUID, encodeBreath('1.1', '2.0'))
     await expect(devicePanel.getByText('可能是上一位居民的')).toBeVisible()
     await expect(input(page, 'FEV1(L)')).toHaveValue('')
     await page.clock.fastForward(20_000)
-    await spirometer.report(SERVICE_UUID, READING_UUID, encodeBreath('2.0', '3.2'))
+    await spirometer.report(SPIROMETER_SERVICE_UUID, SPIROMETER_READING_UUID, encodeBreath('2.0', '3.2'))
     await expect(input(page, 'FEV1(L)')).toHaveValue('2')
     await expect(input(page, 'FEV1/FVC(%)')).toHaveValue('63')
     await expect(input(page, '舒张后FEV1(L)')).toHaveValue('')
@@ -77,8 +77,8 @@ test('creates a COPD visit from a hypertension visit, with lung values from befo
 
   await test.step('enter a reading from after the drug', async () => {
     // Two readings raise two questions. A double tap answers only the first one.
-    await spirometer.report(SERVICE_UUID, READING_UUID, encodeBreath('1.4', '3.1'))
-    await spirometer.report(SERVICE_UUID, READING_UUID, encodeBreath('2.24', '3.3'))
+    await spirometer.report(SPIROMETER_SERVICE_UUID, SPIROMETER_READING_UUID, encodeBreath('1.4', '3.1'))
+    await spirometer.report(SPIROMETER_SERVICE_UUID, SPIROMETER_READING_UUID, encodeBreath('2.24', '3.3'))
     const readingDialog = page.getByRole('dialog')
     await readingDialog.getByRole('button', { name: '取消' }).dblclick()
     await expect(readingDialog).toContainText('FEV1 2.24')
@@ -116,7 +116,7 @@ test('creates a COPD visit from a hypertension visit, with lung values from befo
 test('doesn’t enter a reading that may belong to the former resident', async ({ page }) => {
   await openListForMeasuring(page, '高血压随访')
   const spirometer = await emulateDevice(page, 'HXJ-B1', {
-    [SERVICE_UUID]: { [READING_UUID]: [] },
+    [SPIROMETER_SERVICE_UUID]: { [SPIROMETER_READING_UUID]: [] },
   })
   const idNumbers = await Promise.all(
     [1, 4].map((row) => readIdNumber(topPage(page).getByRole('row').nth(row))),
@@ -133,10 +133,10 @@ test('doesn’t enter a reading that may belong to the former resident', async (
   }
   await expectToast(page, '已换成')
   await page.clock.fastForward(5_000)
-  await spirometer.report(SERVICE_UUID, READING_UUID, encodeBreath('1.1', '2.0'))
+  await spirometer.report(SPIROMETER_SERVICE_UUID, SPIROMETER_READING_UUID, encodeBreath('1.1', '2.0'))
   await expect(devicePanel.getByText('可能是上一位居民的')).toBeVisible()
   await expect(input(page, 'FEV1(L)')).toHaveValue('')
   await page.clock.fastForward(40_000)
-  await spirometer.report(SERVICE_UUID, READING_UUID, encodeBreath('1.5', '2.0'))
+  await spirometer.report(SPIROMETER_SERVICE_UUID, SPIROMETER_READING_UUID, encodeBreath('1.5', '2.0'))
   await expect(input(page, 'FEV1(L)')).toHaveValue('1.5')
 })

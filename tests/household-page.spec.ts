@@ -144,12 +144,12 @@ test('adds members to a household, and signs a contract for it', async ({ page, 
   })
 
   await test.step('store the baby and the signed contract', async () => {
-    const [storedRow] = await readDatabase<{ familyMembers: string; data: string }>(
+    const [storedHousehold] = await readDatabase<{ familyMembers: string; data: string }>(
       page,
       host,
       `SELECT familyMembers, data FROM familyFile WHERE familyMembers LIKE '%周小宝@41%'`,
     )
-    const [signedContract] = JSON.parse(storedRow!.data).contractFormList
+    const [signedContract] = JSON.parse(storedHousehold!.data).contractFormList
     expect(signedContract).toMatchObject({ signingStatus: '2', modStat: '2', signingTeamTele })
     const headContractLine = signedContract.contractItemList.find(
       ({ residentName }: { residentName: string }) => residentName === headName,
@@ -196,9 +196,9 @@ test('restores a deleted member’s contracts when the member is added again', a
   await memberPopup.getByRole('button', { name: '保存' }).tap()
   await expectToast(page, `${memberName}已回到原有签约中`)
 
-  const query = `SELECT data FROM familyFile WHERE houseNum = '${household.houseNum}'`
-  const [storedRow] = await readDatabase<{ data: string }>(page, host, query)
-  const { contractFormList } = JSON.parse(storedRow!.data)
+  const householdSql = `SELECT data FROM familyFile WHERE houseNum = '${household.houseNum}'`
+  const [storedHousehold] = await readDatabase<{ data: string }>(page, host, householdSql)
+  const { contractFormList } = JSON.parse(storedHousehold!.data)
   expect(JSON.stringify(contractFormList)).toContain(memberName)
   expect(contractFormList).toEqual(household.contractFormList)
 })

@@ -260,8 +260,8 @@ test('shows the date of a visit that was left open overnight', async ({ page }) 
 
 test('replaces carried-over values when the doctor selects another resident', async ({ page, sample }) => {
   await openVisitList(page)
-  const otherRow = topPage(page).getByRole('row').nth(4)
-  const certNumId = await readIdNumber(otherRow)
+  const otherResidentRow = topPage(page).getByRole('row').nth(4)
+  const certNumId = await readIdNumber(otherResidentRow)
   await openNewVisit(page)
   const weightInput = field(page, '体重(KG)').getByRole('textbox').first()
   await expect(weightInput).not.toHaveValue('')

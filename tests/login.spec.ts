@@ -103,7 +103,8 @@ test.describe('on a phone', () => {
     await openApp(page)
     const expectReason = (reason: string) =>
       expect(syncForm(page).getByRole('list', { name: '同步结果' })).toContainText(reason)
-    const trySync = (login = {}) => runSync(page, { ...sample, ...login }, ['系统数据'])
+    const trySync = (changedCredentials = {}) =>
+      runSync(page, { ...sample, ...changedCredentials }, ['系统数据'])
 
     await trySync({ password: 'wrong' })
     await expectReason('用户名或密码错误')

@@ -108,7 +108,10 @@ test('subscribes again to a silent monitor, and requests a reading that was miss
   const RECORD_ACCESS_UUID = '00002a52-0000-1000-8000-00805f9b34fb'
   const VENDOR_SERVICE_UUID = '0000fe60-0000-1000-8000-00805f9b34fb'
   const VENDOR_NOTICE_UUID = '02feff02-6000-1000-8000-000000000000'
-  const [SUBSCRIBE, UNSUBSCRIBE] = ['subscribe-to-notifications', 'unsubscribe-from-notifications']
+  const [SUBSCRIBE_OPERATION, UNSUBSCRIBE_OPERATION] = [
+    'subscribe-to-notifications',
+    'unsubscribe-from-notifications',
+  ]
   await openListForMeasuring(page, '高血压随访')
   const monitor = await emulateDevice(page, 'YE666', {
     [PRESSURE_SERVICE_UUID]: {
@@ -124,7 +127,7 @@ test('subscribes again to a silent monitor, and requests a reading that was miss
   await page.clock.runFor(12_000)
   await expect
     .poll(() => monitor.getOperations(PRESSURE_SERVICE_UUID, PRESSURE_READING_UUID))
-    .toEqual([SUBSCRIBE, UNSUBSCRIBE, SUBSCRIBE])
+    .toEqual([SUBSCRIBE_OPERATION, UNSUBSCRIBE_OPERATION, SUBSCRIBE_OPERATION])
 
   await monitor.report(VENDOR_SERVICE_UUID, VENDOR_NOTICE_UUID)
   await monitor.switchOff()
@@ -134,11 +137,11 @@ test('subscribes again to a silent monitor, and requests a reading that was miss
   await page.clock.runFor(50_000)
   await expect
     .poll(() => monitor.getOperations(PRESSURE_SERVICE_UUID, RECORD_ACCESS_UUID))
-    .toEqual([SUBSCRIBE, SUBSCRIBE, '1 6'])
+    .toEqual([SUBSCRIBE_OPERATION, SUBSCRIBE_OPERATION, '1 6'])
   await page.clock.runFor(3_000)
   await expect
     .poll(() => monitor.getOperations(PRESSURE_SERVICE_UUID, RECORD_ACCESS_UUID))
-    .toEqual([SUBSCRIBE, SUBSCRIBE, '1 6', '1 1 0'])
+    .toEqual([SUBSCRIBE_OPERATION, SUBSCRIBE_OPERATION, '1 6', '1 1 0'])
   await monitor.report(PRESSURE_SERVICE_UUID, PRESSURE_READING_UUID)
   await expect(field(page, '血压(mmHg)')).toContainText('测得 132/84')
 })
@@ -177,16 +180,16 @@ test('shows a reading beside the field if its measurement may have begun with th
 
 test('shows stored readings beside the field, and enters new ones', async ({ page }) => {
   await openListForMeasuring(page, '糖尿病随访')
-  const SERVICE_UUID = '00001808-0000-1000-8000-00805f9b34fb'
-  const READING_UUID = '00002a18-0000-1000-8000-00805f9b34fb'
+  const GLUCOSE_SERVICE_UUID = '00001808-0000-1000-8000-00805f9b34fb'
+  const GLUCOSE_READING_UUID = '00002a18-0000-1000-8000-00805f9b34fb'
   const RECORD_ACCESS_UUID = '00002a52-0000-1000-8000-00805f9b34fb'
-  const encodeGlucose = (recordNumber: number, minutesAgo: number, value: number) => [
+  const encodeGlucoseReading = (recordNumber: number, minutesAgo: number, value: number) => [
     ...[2, recordNumber, 0],
     ...encodeTime(minutesAgo),
     ...[value, 0xb0, 0x11],
   ]
   const glucoseMeter = await emulateDevice(page, 'Glucose', {
-    [SERVICE_UUID]: { [READING_UUID]: [], [RECORD_ACCESS_UUID]: [] },
+    [GLUCOSE_SERVICE_UUID]: { [GLUCOSE_READING_UUID]: [], [RECORD_ACCESS_UUID]: [] },
   })
   await bindDevice(page, '血糖仪')
 
@@ -195,20 +198,20 @@ test('shows stored readings beside the field, and enters new ones', async ({ pag
   const glucoseField = field(page, '空腹血糖值')
   const glucoseInput = glucoseField.getByRole('textbox')
   await expect(glucoseInput).toBeEnabled()
-  await glucoseMeter.report(SERVICE_UUID, READING_UUID, encodeGlucose(7, 10, 200))
+  await glucoseMeter.report(GLUCOSE_SERVICE_UUID, GLUCOSE_READING_UUID, encodeGlucoseReading(7, 10, 200))
   await expect(glucoseField).toContainText(/\d\d:\d\d 血糖仪测得 11.1/)
   await expect(glucoseInput).toHaveValue('')
 
   await page.clock.fastForward(10_000)
   await glucoseInput.focus()
-  await glucoseMeter.report(SERVICE_UUID, READING_UUID, encodeGlucose(8, 0, 100))
+  await glucoseMeter.report(GLUCOSE_SERVICE_UUID, GLUCOSE_READING_UUID, encodeGlucoseReading(8, 0, 100))
   await expect(glucoseInput).toHaveValue('5.6')
   await expect(glucoseField).not.toContainText('11.1')
 
   // A new reading doesn't change a value that the doctor is typing.
   await page.keyboard.type('7')
   await page.clock.fastForward(10_000)
-  await glucoseMeter.report(SERVICE_UUID, READING_UUID, encodeGlucose(9, 0, 144))
+  await glucoseMeter.report(GLUCOSE_SERVICE_UUID, GLUCOSE_READING_UUID, encodeGlucoseReading(9, 0, 144))
   await expect(glucoseField).toContainText('血糖仪测得 8')
   await page.keyboard.type('.2')
   await expect(glucoseInput).toHaveValue('7.2')
@@ -217,11 +220,11 @@ test('shows stored readings beside the field, and enters new ones', async ({ pag
 })
 
 test('shows the values of a spirometer on the page with the debugging tools', async ({ page }) => {
-  const SERVICE_UUID = '0000fff0-0000-1000-8000-00805f9b34fb'
-  const READING_UUID = '0000fff1-0000-1000-8000-00805f9b34fb'
+  const SPIROMETER_SERVICE_UUID = '0000fff0-0000-1000-8000-00805f9b34fb'
+  const SPIROMETER_READING_UUID = '0000fff1-0000-1000-8000-00805f9b34fb'
   await openApp(page)
   const spirometer = await emulateDevice(page, 'HXJ-B1', {
-    [SERVICE_UUID]: { [READING_UUID]: [0, 0, 0, 72, 97, 16, 1, 109] },
+    [SPIROMETER_SERVICE_UUID]: { [SPIROMETER_READING_UUID]: [0, 0, 0, 72, 97, 16, 1, 109] },
   })
   await page.getByRole('button', { name: '更多操作', exact: true }).tap()
   await page.getByRole('menuitem', { name: '设置' }).tap()
@@ -231,7 +234,7 @@ test('shows the values of a spirometer on the page with the debugging tools', as
   const devicePanel = topPage(page).getByRole('region', { name: '慢阻肺设备' }).first()
   await devicePanel.getByRole('button', { name: '查找设备' }).tap()
   await expect(devicePanel.getByText('已连接', { exact: true })).toBeVisible()
-  await spirometer.report(SERVICE_UUID, READING_UUID)
+  await spirometer.report(SPIROMETER_SERVICE_UUID, SPIROMETER_READING_UUID)
   await expect(devicePanel).toContainText('数据质量：优秀')
   await devicePanel.getByRole('button', { name: '使用当前数据' }).tap()
   const receivedValues = topPage(page).getByRole('region', { name: '接收到的数据' })
@@ -242,11 +245,11 @@ test('shows the values of a spirometer on the page with the debugging tools', as
 test('shows an oximeter’s values in the device popup, and shows the last ones again after a restart', async ({
   page,
 }) => {
-  const SERVICE_UUID = '00001822-0000-1000-8000-00805f9b34fb'
-  const READING_UUID = '00002a5f-0000-1000-8000-00805f9b34fb'
+  const OXIMETER_SERVICE_UUID = '00001822-0000-1000-8000-00805f9b34fb'
+  const OXIMETER_READING_UUID = '00002a5f-0000-1000-8000-00805f9b34fb'
   await openApp(page)
   const oximeter = await emulateDevice(page, 'PC-60F', {
-    [SERVICE_UUID]: { [READING_UUID]: [0, 98, 0, 72, 0] },
+    [OXIMETER_SERVICE_UUID]: { [OXIMETER_READING_UUID]: [0, 98, 0, 72, 0] },
   })
   const devicesPopup = page.getByRole('dialog', { name: '蓝牙设备' })
   const deviceEntry = devicesPopup.getByRole('region', { name: '脉搏血氧仪' })
@@ -262,7 +265,7 @@ test('shows an oximeter’s values in the device popup, and shows the last ones 
   await openDevicesPopup()
   await deviceEntry.getByRole('button', { name: '数据' }).tap()
   await expect(valuesPopup).toContainText('还没有数据')
-  await oximeter.report(SERVICE_UUID, READING_UUID)
+  await oximeter.report(OXIMETER_SERVICE_UUID, OXIMETER_READING_UUID)
   await expect(valuesPopup).toContainText('血氧 98%')
   await expect(valuesPopup).toContainText('脉率 72 bpm')
   await expect(valuesPopup).not.toContainText('最近接收')
@@ -282,11 +285,11 @@ test('shows an oximeter’s values in the device popup, and shows the last ones 
 test('fills a form with the reading of an oximeter, and shows it in the next form without entering it', async ({
   page,
 }) => {
-  const SERVICE_UUID = '0000fff0-0000-1000-8000-00805f9b34fb'
-  const READING_UUID = '0000fff2-0000-1000-8000-00805f9b34fb'
+  const OXIMETER_SERVICE_UUID = '0000fff0-0000-1000-8000-00805f9b34fb'
+  const OXIMETER_READING_UUID = '0000fff2-0000-1000-8000-00805f9b34fb'
   await openListForMeasuring(page, '慢阻肺随访')
   const oximeter = await emulateDevice(page, 'PC-60F', {
-    [SERVICE_UUID]: { [READING_UUID]: [0xaa, 0x55, 1, 6, 1, 97, 72, 0, 13, 0] },
+    [OXIMETER_SERVICE_UUID]: { [OXIMETER_READING_UUID]: [0xaa, 0x55, 1, 6, 1, 97, 72, 0, 13, 0] },
   })
   await topPage(page).getByRole('button', { name: '新建常规随访' }).tap()
   const devicePanel = topPage(page).getByRole('region', { name: '脉搏血氧仪' })
@@ -297,7 +300,7 @@ test('fills a form with the reading of an oximeter, and shows it in the next for
     .getByRole('button', { name: '查找设备' })
     .tap()
   await expect(devicesPopup).toBeHidden()
-  await oximeter.report(SERVICE_UUID, READING_UUID)
+  await oximeter.report(OXIMETER_SERVICE_UUID, OXIMETER_READING_UUID)
   await expect(field(page, 'SpO₂测量值').getByRole('textbox')).toHaveValue('97')
 
   await topPage(page).getByRole('radio', { name: '主动随访', exact: true }).tap()

@@ -115,13 +115,13 @@ test('opens a diabetes visit of the selected resident from the header, and retur
   await openList(page, '高血压随访')
 
   // Creates a visit for one resident, and then selects another.
-  const rows = visiblePage(page).getByRole('row')
-  const diabeticRow = rows.filter({ hasText: '糖' }).first()
+  const visitRows = visiblePage(page).getByRole('row')
+  const diabeticRow = visitRows.filter({ hasText: '糖' }).first()
   const [idNumber, residentName] = [
     await readIdNumber(diabeticRow),
     await diabeticRow.locator('strong').innerText(),
   ]
-  await rows.filter({ hasNotText: idNumber }).nth(1).getByRole('button', { name: '新建' }).tap()
+  await visitRows.filter({ hasNotText: idNumber }).nth(1).getByRole('button', { name: '新建' }).tap()
   await expect(page).toHaveTitle('新建高血压随访 - Wendril')
   const field = (name: string) => visiblePage(page).getByRole('group', { name, exact: true })
   const idNumberInput = field('身份证号').getByRole('combobox')
@@ -195,8 +195,8 @@ test('offers a new version at the start, and installs it only on request', async
 
   const newVersionFolder = testInfo.outputPath('newer')
   await cp('dist', newVersionFolder, { recursive: true })
-  const replaceInFile = async (file: string, pattern: RegExp, replacement: string) => {
-    const path = join(newVersionFolder, file)
+  const replaceInFile = async (fileName: string, pattern: RegExp, replacement: string) => {
+    const path = join(newVersionFolder, fileName)
     await writeFile(path, (await readFile(path, 'utf8')).replace(pattern, replacement))
     for (const { ending } of encodings) await rm(path + ending)
   }

@@ -26,13 +26,13 @@ test('pulls a resident’s records and several days’ check-ups from the list o
   const { certNumId } = serverVisits.find((visit) => visit.certNumId.endsWith('X'))!
   await archiveList.getByRole('searchbox').fill(certNumId.toLowerCase())
   await archiveList.getByRole('button', { name: '拉取数据' }).tap()
-  const residentPopup = page.getByRole('dialog', { name: '拉取数据' })
-  await residentPopup
+  const pulledRecordsPopup = page.getByRole('dialog', { name: '拉取数据' })
+  await pulledRecordsPopup
     .getByRole('region', { name: '高血压' })
     .getByRole('button', { name: '保存到本地' })
     .tap()
   await expectToast(page, '高血压插入成功')
-  await residentPopup.getByRole('button', { name: '关闭' }).tap()
+  await pulledRecordsPopup.getByRole('button', { name: '关闭' }).tap()
 
   await archiveList.getByRole('button', { name: '体检数据' }).tap()
   const checkupPopup = page.getByRole('dialog', { name: '拉取体检数据' })

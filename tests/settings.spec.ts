@@ -20,13 +20,13 @@ test('restores a deleted visit, which a recovery from the journal doesn’t dupl
   await openListFromHome(page, '高血压随访')
   await expect(rows(page)).toHaveCount(20)
   await topPage(page).getByRole('button', { name: '查看历史' }).tap()
-  const totalText = topPage(page).getByText('总人数')
-  await expect(totalText).not.toHaveText('总人数：50 人')
-  const totalBefore = await totalText.innerText()
+  const listTotalText = topPage(page).getByText('总人数')
+  await expect(listTotalText).not.toHaveText('总人数：50 人')
+  const listTotalBefore = await listTotalText.innerText()
   await rows(page).first().getByRole('button', { name: '更多操作' }).tap()
   await page.getByText('删除', { exact: true }).tap()
   await page.getByRole('dialog').getByRole('button', { name: '确定' }).tap()
-  await expect(totalText).not.toHaveText(totalBefore)
+  await expect(listTotalText).not.toHaveText(listTotalBefore)
 
   await page.getByRole('button', { name: '首页' }).tap()
   await button(page, '设置').tap()
@@ -42,7 +42,7 @@ test('restores a deleted visit, which a recovery from the journal doesn’t dupl
 
   await topPage(page).getByRole('button', { name: '返回' }).tap()
   await openListFromHome(page, '高血压随访')
-  await expect(totalText).toHaveText(totalBefore)
+  await expect(listTotalText).toHaveText(listTotalBefore)
 })
 
 test('exports and deletes a damaged database file', async ({ page }) => {

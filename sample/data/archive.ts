@@ -13,8 +13,11 @@ const getDiseases = (resident: Resident) => Object.keys(resident.diseases) as Di
 /** Returns the codes of the resident's population classes, separated by commas. */
 export function getPopulationClasses(resident: Resident): string {
   const ageClasses = resident.age >= 65 ? ['02'] : resident.age <= 6 ? ['01'] : []
-  const classes = [...ageClasses, ...getDiseases(resident).map((disease) => DISEASES[disease].popClass)]
-  return classes.join(',') || '00'
+  const populationClasses = [
+    ...ageClasses,
+    ...getDiseases(resident).map((disease) => DISEASES[disease].popClass),
+  ]
+  return populationClasses.join(',') || '00'
 }
 
 export const getArchiveId = ({ certNumId }: Resident) => createServerId(`archive ${certNumId}`)
@@ -25,7 +28,7 @@ export const getArchiveNumber = ({ certNumId, address }: Resident) =>
 export function createArchive(resident: Resident, { members: [head] }: Household) {
   const { int, pick, happens } = createRandom(`archive ${resident.certNumId}`)
   const { age, address, doctor } = resident
-  const contact = resident === head ? undefined : head
+  const contactPerson = resident === head ? undefined : head
   const isWorkingAge = age >= 18 && age < 65
   const filingDay = `${int(2019, 2025)}-0${int(1, 9)}-${int(10, 28)}`
   const diseases = getDiseases(resident)
@@ -57,8 +60,8 @@ export function createArchive(resident: Resident, { members: [head] }: Household
     residentType: '1',
     phoneNum: resident.phone || head.phone,
     company: isWorkingAge ? pick(['务农', '青禾县第二小学', '柳溪建材厂', '清河物流公司', '个体经营']) : '无',
-    contactName: contact?.residentName ?? '村委会',
-    contactTel: contact?.phone ?? '07390000101',
+    contactName: contactPerson?.residentName ?? '村委会',
+    contactTel: contactPerson?.phone ?? '07390000101',
 
     permanentAdd: address.text,
     homePlaceNumber: address.door,

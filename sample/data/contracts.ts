@@ -16,11 +16,14 @@ interface ContractTerm {
  */
 function createContractTerms(seed: string): ContractTerm[] {
   const { int, happens } = createRandom(`${seed} contract`)
-  const firstStart = dayjs('2020-01-01').add(int(0, 364), 'day')
-  const latestAnniversary = firstStart.add(dayjs().diff(firstStart, 'year'), 'year')
+  const firstContractStart = dayjs('2020-01-01').add(int(0, 364), 'day')
+  const latestAnniversary = firstContractStart.add(dayjs().diff(firstContractStart, 'year'), 'year')
   if (happens(0.1)) return []
-  const lastStart = happens(0.85) ? latestAnniversary : latestAnniversary.subtract(1, 'year')
-  return [lastStart, lastStart.subtract(1, 'year')].map((start) => ({ start, end: start.add(1, 'year') }))
+  const latestContractStart = happens(0.85) ? latestAnniversary : latestAnniversary.subtract(1, 'year')
+  return [latestContractStart, latestContractStart.subtract(1, 'year')].map((start) => ({
+    start,
+    end: start.add(1, 'year'),
+  }))
 }
 
 const getTeam = (doctor: Doctor) => teams.find(({ teamNo }) => teamNo === doctor.teamNo)!

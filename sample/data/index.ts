@@ -33,8 +33,8 @@ export interface SampleEntry {
 /** Removes keys from some records, as if an older program had created them. */
 function omitSomeKeys(record: JsonRecord, seed: string): JsonRecord {
   const { happens } = createRandom(`gaps ${seed}`)
-  const missingKeys = ['sex', 'specPopClass', 'createTime', 'versionNo', 'examNum', 'remark']
-  return happens(0.05) ? omitKeys(record, ...missingKeys) : record
+  const omittedKeys = ['sex', 'specPopClass', 'createTime', 'versionNo', 'examNum', 'remark']
+  return happens(0.05) ? omitKeys(record, ...omittedKeys) : record
 }
 
 function createHouseholdEntry(household: Household, isTwin = false): SampleEntry {

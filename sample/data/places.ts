@@ -8,9 +8,13 @@ interface Place {
 
 const createVillages = (townCode: string, ...names: string[]): Place[] =>
   names.map((name, i) => {
-    const code = `${townCode}${201 + i}`
+    const villageCode = `${townCode}${201 + i}`
     const groups = ['一组', '二组', '三组', '四组']
-    return { code, name, below: groups.map((group, j) => ({ code: `${code}0${j + 1}`, name: group })) }
+    return {
+      code: villageCode,
+      name,
+      below: groups.map((group, j) => ({ code: `${villageCode}0${j + 1}`, name: group })),
+    }
   })
 
 /** A made-up province with one county. No real county has its code. */

@@ -69,18 +69,20 @@ const createUser = (
 export const mainAccount = { account: 'demo', password: 'demo1234' }
 
 /** Each of these accounts sees the records of half of the villages. */
-const villageAccounts = ['liguodong', 'chenxiulan']
+const restrictedAccounts = ['liguodong', 'chenxiulan']
 
 export const users = [
   createUser(mainAccount.account, mainAccount.password, doctors[0], menus),
-  ...villageAccounts.map((account, i) => createUser(account, mainAccount.password, doctors[i + 1]!, menus)),
+  ...restrictedAccounts.map((account, i) =>
+    createUser(account, mainAccount.password, doctors[i + 1]!, menus),
+  ),
   /** This account has no permissions yet. */
   createUser('newcomer', 'newcomer1234', doctors[4], []),
 ]
 
 /** Returns a filter for the grids that an account may see, or undefined if it may see all. */
 export function createGridFilter(account: unknown): ((divisionId: unknown) => boolean) | undefined {
-  const accountIndex = villageAccounts.indexOf(String(account))
+  const accountIndex = restrictedAccounts.indexOf(String(account))
   return accountIndex < 0
     ? undefined
     : (divisionId) => Number(String(divisionId).slice(-1)) % 2 === accountIndex

@@ -53,10 +53,15 @@ const DIET_PLANS: DietPlan[] = [
 ]
 
 /** Creates the list of fields that count for a form's completeness. An item looks like "blood_sugar 血糖". */
-const createCompletenessFields = (entryFrom: string, ...items: string[]) =>
-  items.map((item) => {
-    const [attributeCode = '', attributeName = ''] = item.split(' ')
-    return { id: createServerId(`entry ${entryFrom} ${item}`), entryFrom, attributeCode, attributeName }
+const createCompletenessFields = (entryFrom: string, ...fieldDefinitions: string[]) =>
+  fieldDefinitions.map((fieldDefinition) => {
+    const [attributeCode = '', attributeName = ''] = fieldDefinition.split(' ')
+    return {
+      id: createServerId(`entry ${entryFrom} ${fieldDefinition}`),
+      entryFrom,
+      attributeCode,
+      attributeName,
+    }
   })
 
 export const systemData = {

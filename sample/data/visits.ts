@@ -59,8 +59,11 @@ export function createVisits({ certNumId }: Resident, kind: string, intervalDays
     addVisit(seed, date, controlled)
     if (!controlled && happens(0.7)) addVisit(`${seed} again`, date.add(13, 'day'), true)
   }
-  const dates = visits.map(({ date }) => date)
-  return visits.map((visit) => ({ ...visit, addFollowUpTimes: countAdditionalVisits(visit.date, dates) }))
+  const visitDates = visits.map(({ date }) => date)
+  return visits.map((visit) => ({
+    ...visit,
+    addFollowUpTimes: countAdditionalVisits(visit.date, visitDates),
+  }))
 }
 
 export const getFollowUpId = ({ seed }: Visit) => createServerId(seed)

@@ -98,9 +98,11 @@ export async function emulateDevice(page: Page, name: string, services: Characte
 
   const scanRecord = { name, uuids: Object.keys(services), appearance: 0, txPower: 0, manufacturerData: [] }
   const advertisingTimer = setInterval(() => {
-    const entry = { deviceAddress: address, rssi: -50, scanRecord }
+    const advertisement = { deviceAddress: address, rssi: -50, scanRecord }
     if (isDeviceOn && wasSelected)
-      browserSession.send('BluetoothEmulation.simulateAdvertisement', { entry }).catch(() => {})
+      browserSession
+        .send('BluetoothEmulation.simulateAdvertisement', { entry: advertisement })
+        .catch(() => {})
   }, 500)
   page.once('close', () => clearInterval(advertisingTimer))
 
