@@ -44,12 +44,12 @@ async function measureInsert(insert: () => Promise<void>): Promise<number> {
 }
 
 /** Returns the medians of several rounds, in milliseconds. Both variants take turns. */
-export async function measureInserts(): Promise<{ bare: number; layer: number }> {
+export async function measureInserts(): Promise<{ sql: number; layer: number }> {
   const sqlTimes: number[] = []
   const modelLayerTimes: number[] = []
   for (let round = 0; round < MEASUREMENT_ROUNDS; round++) {
     sqlTimes.push(await measureInsert(insertWithSql))
     modelLayerTimes.push(await measureInsert(insertThroughModelLayer))
   }
-  return { bare: median(sqlTimes), layer: median(modelLayerTimes) }
+  return { sql: median(sqlTimes), layer: median(modelLayerTimes) }
 }

@@ -249,7 +249,7 @@ async function measureWithoutCache(table: string, work: () => Promise<unknown>):
 async function measureListRead(
   table: string,
   read: () => Promise<unknown>,
-): Promise<{ bare: number; list: number }> {
+): Promise<{ sql: number; list: number }> {
   const statements = await captureStatements(table, read)
   const sqlTimes: number[] = []
   const listTimes: number[] = []
@@ -261,11 +261,11 @@ async function measureListRead(
     )
     listTimes.push(await measureWithoutCache(table, read))
   }
-  return { bare: median(sqlTimes), list: median(listTimes) }
+  return { sql: median(sqlTimes), list: median(listTimes) }
 }
 
-export async function measureFirstPages(): Promise<Record<string, { bare: number; list: number }>> {
-  const timesByListAndFilter: Record<string, { bare: number; list: number }> = {}
+export async function measureFirstPages(): Promise<Record<string, { sql: number; list: number }>> {
+  const timesByListAndFilter: Record<string, { sql: number; list: number }> = {}
   for (const [name, list] of Object.entries(measuredLists)) {
     await fillTable(list)
     for (const [filterName, read] of Object.entries(list.reads))

@@ -62,7 +62,7 @@ async function measureWrite(write: () => Promise<void>): Promise<number> {
  * Returns the medians of several rounds, in milliseconds: for inserting, and for merging when all or none of the
  * archives have changed.
  */
-export async function measureMerges(): Promise<{ bare: number; changed: number; unchanged: number }> {
+export async function measureMerges(): Promise<{ sql: number; changed: number; unchanged: number }> {
   const sqlTimes: number[] = []
   const mergeChangedTimes: number[] = []
   const mergeUnchangedTimes: number[] = []
@@ -74,7 +74,7 @@ export async function measureMerges(): Promise<{ bare: number; changed: number; 
   }
   await platform.sqlite.run(currentDatabase.name, 'DELETE FROM profile')
   return {
-    bare: median(sqlTimes),
+    sql: median(sqlTimes),
     changed: median(mergeChangedTimes),
     unchanged: median(mergeUnchangedTimes),
   }

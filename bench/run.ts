@@ -47,17 +47,17 @@ const formatResultRow = (ms: number, referenceMs?: number) => ({
   ...(referenceMs && { ratio: Math.round((ms / referenceMs) * 100) / 100 }),
 })
 /** Estimates the time for inserting that many records with the SQL statement alone. */
-const estimateSqlInsertTime = (rows: number) => (insertTimes.bare * rows) / 10_000
+const estimateSqlInsertTime = (rows: number) => (insertTimes.sql * rows) / 10_000
 console.table({
-  'insert 10,000 records, bare': formatResultRow(insertTimes.bare),
-  'insert 10,000 records, model layer': formatResultRow(insertTimes.layer, insertTimes.bare),
-  'insert 10,000 archives, bare': formatResultRow(mergeTimes.bare),
-  'merge 10,000 archives, all changed': formatResultRow(mergeTimes.changed, mergeTimes.bare),
-  'merge 10,000 archives, none changed': formatResultRow(mergeTimes.unchanged, mergeTimes.bare),
+  'insert 10,000 records, bare': formatResultRow(insertTimes.sql),
+  'insert 10,000 records, model layer': formatResultRow(insertTimes.layer, insertTimes.sql),
+  'insert 10,000 archives, bare': formatResultRow(mergeTimes.sql),
+  'merge 10,000 archives, all changed': formatResultRow(mergeTimes.changed, mergeTimes.sql),
+  'merge 10,000 archives, none changed': formatResultRow(mergeTimes.unchanged, mergeTimes.sql),
   ...Object.fromEntries(
-    Object.entries(firstPageTimes).map(([name, { bare, list }]) => [
+    Object.entries(firstPageTimes).map(([name, { sql: sqlTime, list: listTime }]) => [
       `first page of ${name}`,
-      formatResultRow(list, bare),
+      formatResultRow(listTime, sqlTime),
     ]),
   ),
   'tap to rows, 100,000 archives': formatResultRow(tapTime),

@@ -150,7 +150,7 @@ export async function measureSynchronisation(folder: string) {
     })
     return page.locator('dt:text-is("保存成功:") + dd').allTextContents()
   })
-  const secondTimes = await measureOnce()
+  const repeatedSyncTimes = await measureOnce()
   const replyTime = await browser.use(async (page) => {
     const requests: Request[] = []
     page.on('request', (request) => {
@@ -167,7 +167,7 @@ export async function measureSynchronisation(folder: string) {
   return {
     first: firstTimes.took,
     longestWait: firstTimes.longestWait,
-    again: secondTimes.took,
+    again: repeatedSyncTimes.took,
     answers: replyTime,
     rows: savedCounts.reduce((sum, rows) => sum + Number(rows), 0),
   }

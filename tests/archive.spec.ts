@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { DOUBLE_TAP_MS } from '../src/widgets/content-change'
 import { expect, test } from './support/app'
-import { readDatabase } from './support/database'
+import { closeAppAndReadDatabase } from './support/database'
 import { openList, openListFromHome, rows, searchList, switchToList } from './support/lists'
 import { logIn, logOut, synchronise } from './support/login'
 import {
@@ -110,7 +110,7 @@ test('creates a household and a first visit with an archive, and downloads the a
   await test.step('download both archives', async () => {
     await logOut(page)
     await synchronise(page, sample, DATA_KINDS)
-    const storedArchives = await readDatabase<{ data: string; members: string }>(
+    const storedArchives = await closeAppAndReadDatabase<{ data: string; members: string }>(
       page,
       host,
       `SELECT data, (SELECT familyMembers FROM familyFile WHERE headCertNum = '${certNumId}') AS members

@@ -1,5 +1,5 @@
 import { expect, newDeviceOptions, openApp, phoneOptions, test } from './support/app'
-import { readDatabase } from './support/database'
+import { closeAppAndReadDatabase } from './support/database'
 import { runSync } from './support/login'
 import { fetchServerRecords, injectFaults } from './support/sample'
 
@@ -44,7 +44,7 @@ test('asks about households for which the server returns fewer members', async (
   await runSync(page, sample, dataKinds)
   await expect(conflictPopup).toBeHidden()
 
-  const storedHouseholds = await readDatabase(
+  const storedHouseholds = await closeAppAndReadDatabase(
     page,
     host,
     `SELECT headCertNum, uploadStatus, json_array_length(data, '$.familyMemberList') AS people FROM familyFile

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, newDeviceOptions, openApp, phoneOptions, test } from './support/app'
-import { readDatabase } from './support/database'
+import { closeAppAndReadDatabase } from './support/database'
 import { waitForRows } from './support/lists'
 import { logIn, synchronise } from './support/login'
 import { expectToast, readIdNumber, rowWith, topPage } from './support/page'
@@ -144,7 +144,7 @@ test('adds members to a household, and signs a contract for it', async ({ page, 
   })
 
   await test.step('store the baby and the signed contract', async () => {
-    const [storedHousehold] = await readDatabase<{ familyMembers: string; data: string }>(
+    const [storedHousehold] = await closeAppAndReadDatabase<{ familyMembers: string; data: string }>(
       page,
       host,
       `SELECT familyMembers, data FROM familyFile WHERE familyMembers LIKE '%周小宝@41%'`,
@@ -197,7 +197,7 @@ test('restores a deleted member’s contracts when the member is added again', a
   await expectToast(page, `${memberName}已回到原有签约中`)
 
   const householdSql = `SELECT data FROM familyFile WHERE houseNum = '${household.houseNum}'`
-  const [storedHousehold] = await readDatabase<{ data: string }>(page, host, householdSql)
+  const [storedHousehold] = await closeAppAndReadDatabase<{ data: string }>(page, host, householdSql)
   const { contractFormList } = JSON.parse(storedHousehold!.data)
   expect(JSON.stringify(contractFormList)).toContain(memberName)
   expect(contractFormList).toEqual(household.contractFormList)

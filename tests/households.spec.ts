@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, openApp, phoneOptions, type SampleServer, test } from './support/app'
-import { readDatabase } from './support/database'
+import { closeAppAndReadDatabase } from './support/database'
 import { openListFromHome, rows, searchList } from './support/lists'
 import { logIn, logOut, synchronise } from './support/login'
 import { expectToast, field, tapSave, topPage } from './support/page'
@@ -112,7 +112,7 @@ for (const [device, options] of Object.entries({ phone: phoneOptions, tablet: {}
         await logOut(page)
         await synchronise(page, sample, DATA_KINDS)
         const serverVisits = await fetchServerRecords(sample, 'hypertension', patient.certNumId)
-        const [storedValues] = await readDatabase(
+        const [storedValues] = await closeAppAndReadDatabase(
           page,
           host,
           `SELECT count(*) AS households, uploadStatus, familyPhone,

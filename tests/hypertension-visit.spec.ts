@@ -2,7 +2,7 @@ import type { Locator, Page } from '@playwright/test'
 import dayjs from 'dayjs'
 import { today } from '../src/common/dates'
 import { expect, phoneOptions, test } from './support/app'
-import { readDatabase } from './support/database'
+import { closeAppAndReadDatabase } from './support/database'
 import { openList } from './support/lists'
 import { expectToast, field, readIdNumber, slowDownDatabase, tapSave, topPage } from './support/page'
 import { fetchServerRecords } from './support/sample'
@@ -84,7 +84,7 @@ test('records a routine visit with little more than a new blood pressure', async
   await systolicInput!.fill('138')
   await tapSave(page)
   await expect(topPage(page).getByRole('button', { name: '保存', exact: true })).toBeEnabled()
-  const storedVisits = await readDatabase<{ data: string; uploadStatus: string }>(
+  const storedVisits = await closeAppAndReadDatabase<{ data: string; uploadStatus: string }>(
     page,
     host,
     `SELECT data, uploadStatus FROM followUp WHERE uploadStatus = '未上传' AND residentName = '${residentName}'`,

@@ -7,7 +7,7 @@ import {
   test,
   waitUntilStoredForOffline,
 } from './support/app'
-import { readDatabase } from './support/database'
+import { closeAppAndReadDatabase } from './support/database'
 import { logIn, logOut, runSync, syncForm, synchronise } from './support/login'
 import { fetchServerRecords, holdReply, injectFaults } from './support/sample'
 
@@ -50,7 +50,7 @@ test('downloads all records after an interruption, and logs in offline', async (
   await logIn(page, sample)
   await expect(page.getByText('登录成功')).toBeVisible()
   await expect(page.getByText('周明慧')).toBeVisible()
-  expect(await readDatabase(page, host, COUNT_ROWS_SQL)).toEqual([expectedCounts])
+  expect(await closeAppAndReadDatabase(page, host, COUNT_ROWS_SQL)).toEqual([expectedCounts])
 })
 
 test('synchronises and logs in with an older browser', async ({ page, sample }) => {
@@ -85,7 +85,7 @@ test.describe('on a phone', () => {
     await expect(syncForm(page).getByRole('listitem')).toHaveText('个人档案完成')
   })
 
-  test('doesn’t offer to rebuild the tables after a double tap on the button that opens the form', async ({
+  test('offers to rebuild the tables after a double tap on the form’s title, but not on the button in the same place', async ({
     page,
   }) => {
     // At this size, the form's title appears at the place of the button.

@@ -1,6 +1,6 @@
 import dayjs from 'dayjs'
 import { expect, newDeviceOptions, openApp, test } from './support/app'
-import { readDatabase } from './support/database'
+import { closeAppAndReadDatabase } from './support/database'
 import { logIn, synchronise } from './support/login'
 import { expectToast } from './support/page'
 import { fetchServerRecords } from './support/sample'
@@ -47,7 +47,7 @@ test('pulls a resident’s records and several days’ check-ups from the list o
   await expect(archiveList.getByText('未上传').first()).toBeVisible()
 
   expect(
-    await readDatabase(
+    await closeAppAndReadDatabase(
       page,
       host,
       `SELECT uploadStatus FROM followUp WHERE certNumId = '${certNumId}' AND type = 1`,

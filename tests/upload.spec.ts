@@ -6,7 +6,7 @@ import { startSampleServer } from '../sample/main'
 import { startHost } from '../server/host'
 import { today } from '../src/common/dates'
 import { expect, openApp, type SampleServer, test } from './support/app'
-import { readDatabase } from './support/database'
+import { closeAppAndReadDatabase } from './support/database'
 import { openList, openListFromHome } from './support/lists'
 import { logIn, logOut, runSync, syncForm, synchronise } from './support/login'
 import { expectToast, readIdNumber, rowWith, tapSave, topPage } from './support/page'
@@ -71,7 +71,7 @@ test('uploads a visit only once, even if the connection breaks repeatedly', asyn
   await logOut(page)
   await synchronise(page, sample, DATA_KINDS)
   const serverVisits = await fetchServerRecords<{ id: string }>(sample, 'hypertension', certNumId)
-  const storedVisits = await readDatabase<{ itemId: string }>(
+  const storedVisits = await closeAppAndReadDatabase<{ itemId: string }>(
     page,
     host,
     `SELECT itemId FROM followUp WHERE type = 1 AND certNumId = '${certNumId}'`,

@@ -6,7 +6,7 @@ import type { TestHost } from './app'
  * Runs a query on the device's database. This closes the application and opens the workbench instead, because only a
  * page from the same address can open the database.
  */
-export async function readDatabase<Row>(page: Page, host: TestHost, sql: string): Promise<Row[]> {
+export async function closeAppAndReadDatabase<Row>(page: Page, host: TestHost, sql: string): Promise<Row[]> {
   await page.evaluate(async () => {
     for (const registration of await navigator.serviceWorker.getRegistrations())
       await registration.unregister()

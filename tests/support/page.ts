@@ -11,7 +11,7 @@ export const field = (page: Page, name: string): Locator =>
 export const tapSave = (page: Page): Promise<void> =>
   topPage(page).getByRole('button', { name: '保存', exact: true }).tap()
 
-/** Switches to another application and back. */
+/** Simulates another application with a second tab that takes the focus. */
 export async function switchAppAndReturn(page: Page): Promise<void> {
   const session = await page.context().newCDPSession(page)
   // Stops Playwright's emulation of the focus, with which each page believes that it has the focus.
