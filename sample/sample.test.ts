@@ -280,7 +280,7 @@ it('gives two contracts with the same signing time different numbers', async () 
   )
 })
 
-it('simulates the peculiarities of real servers', async () => {
+it('can omit grids and household members, and return empty entries, repeated pages and twins', async () => {
   await sendControl({ path: FOLLOW_UPS_PATH, answer: 'no-grid', times: 1 })
   expect((await fetchVisits()).filter((visit) => !visit.divisionId)).toHaveLength(10)
   const fetchHouseholds = async (current = 1) =>

@@ -133,7 +133,7 @@ it('accepts the server address as a query parameter, as versions before 20261226
 })
 
 it.each([
-  ['an origin that is not allowed', () => relay(`${forbiddenUrl}/`), 403, 'refused'],
+  ['an origin that isn’t allowed', () => relay(`${forbiddenUrl}/`), 403, 'refused'],
   [
     'an allowed origin as the user name of another address',
     () => relay(`${platformUrl}@evil.example/`),
@@ -141,7 +141,7 @@ it.each([
     'refused',
   ],
   ['a missing address', () => relay(''), 403, 'refused'],
-  ['a redirect to an origin that is not allowed', () => relay(`${platformUrl}/away`), 502, 'moved'],
+  ['a redirect to an origin that isn’t allowed', () => relay(`${platformUrl}/away`), 502, 'moved'],
   ['a redirect to an unreachable server', () => relay(`${platformUrl}/nowhere`), 502, 'moved'],
   ['endless redirects', () => relay(`${platformUrl}/loop`), 502, 'moved'],
   ['a method that no server needs', () => relay(`${platformUrl}/echo`, { method: 'DELETE' }), 403, 'refused'],

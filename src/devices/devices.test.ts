@@ -640,10 +640,10 @@ it('closes the connection if the device never responds, and reports that', async
 })
 
 it.each([
-  ['doesn’t respond', () => monitor.switchOff(), '连接超时，请靠近设备后重试'],
-  ['refuses two connections', () => monitor.refusals.push('busy', 'still busy'), 'still busy'],
-  ['refuses one connection', () => monitor.refusals.push('busy'), true],
-])('connects or reports an error if a device %s', async (_, prepare, expectedResult) => {
+  ['reports a device that doesn’t respond', () => monitor.switchOff(), '连接超时，请靠近设备后重试'],
+  ['reports a second refusal', () => monitor.refusals.push('busy', 'still busy'), 'still busy'],
+  ['connects after a single refusal', () => monitor.refusals.push('busy'), true],
+])('%s', async (_, prepare, expectedResult) => {
   prepare()
   const connectResult = app.devicesByType['YUWELL-BPM'].driver
     .connect('a')

@@ -230,7 +230,7 @@ it('stores unsaved changes regularly until they are saved or discarded', async (
   expect(await readChangesAfter(0)).toEqual([])
 })
 
-it('keeps earlier readings valid when it opens the existing record of a resident who is entered late', async () => {
+it('still accepts earlier readings when it opens the existing record of the entered resident', async () => {
   const { form } = await openPage({}, { isNew: true, existingRecord: { ...RESIDENT_RECORD, certNumId: 'A' } })
   form.fill({ certNumId: 'A' })
   form.state.named = {}

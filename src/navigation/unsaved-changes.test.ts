@@ -59,7 +59,7 @@ it.each<[what: string, open: string, changePage: () => Promise<void>, answers: s
   expect([getOpenRoutes(), feedback.questions.length]).toEqual([end, answers.length])
 })
 
-it('stays on the page if saving fails, and does not ask again about discarded changes', async () => {
+it('stays on the page if saving fails, and doesn’t ask again about discarded changes', async () => {
   const droppedRoutes = await openPages('home A', async () => false)
   feedback.answers = ['primary', 'secondary']
   expect(await confirmLeaving()).toBe(false)

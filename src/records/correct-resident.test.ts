@@ -146,7 +146,7 @@ it.each<{ what: string; archives: ReturnType<typeof createArchive>[]; correctedN
     correctedNames: [],
   },
   {
-    what: 'leaves out records with another name, even if that resident has no archive',
+    what: 'corrects no record with another name, even if that resident has no archive',
     archives: [],
     correctedNames: ['李秀英', '李秀英'],
   },

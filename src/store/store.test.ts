@@ -59,19 +59,19 @@ it.each([
   ['leaves the house number check on for 0', { houseNumCheck: 0 }, {}],
   ['switches the house number check off for false', { houseNumCheck: false }, { houseNumCheck: false }],
 ])('toSetOptions %s', (_what, update, expected) => {
-  const store = useAppStore()
-  store.toSetOptions(update)
-  const { appOptionConfig, ...options } = store.setOptions
+  const appStore = useAppStore()
+  appStore.toSetOptions(update)
+  const { appOptionConfig, ...options } = appStore.setOptions
   expect(options).toEqual({ houseNumCheck: true, personSignSelfServicePackage: false, ...expected })
-  expect(getSetOptions()).toBe(store.setOptions)
+  expect(getSetOptions()).toBe(appStore.setOptions)
 })
 
 it('restores settings and login after a restart, and from the database if the storage was lost', async () => {
-  const store = useAppStore()
-  store.saveSetOptions({ followPhoto: true, openInputterPopup: undefined })
-  store.setLoginInfo({ account: 'a', passwordMd5: 'b' })
-  store.toSetOptions({ usePlatformRegion: true })
-  const options = { ...store.setOptions }
+  const appStore = useAppStore()
+  appStore.saveSetOptions({ followPhoto: true, openInputterPopup: undefined })
+  appStore.setLoginInfo({ account: 'a', passwordMd5: 'b' })
+  appStore.toSetOptions({ usePlatformRegion: true })
+  const options = { ...appStore.setOptions }
   expect(options).toMatchObject({ followPhoto: true, usePlatformRegion: true })
 
   simulateRestart()
@@ -118,8 +118,8 @@ it('keeps the last hundred errors with the page on which they occurred', async (
 })
 
 it('reads which menus are allowed and which buttons a page has', () => {
-  const store = useAppStore()
-  store.setMenuPermission([
+  const appStore = useAppStore()
+  appStore.setMenuPermission([
     { id: 1, code: 'visits', path: 'followvisit', isOpen: 1, status: 1 },
     { id: 2, code: 'closed', path: 'jktj', isOpen: 0, status: 1 },
     { id: 3, path: 'text', isOpen: '0' },
@@ -128,7 +128,7 @@ it('reads which menus are allowed and which buttons a page has', () => {
     { id: 12, parentId: 1, category: 2, path: 'unheard-of', sort: 1 },
     { id: 13, parentId: 3, category: 2, path: 'handleDel' },
   ])
-  expect(Object.fromEntries(store.menuPermission)).toMatchObject({
+  expect(Object.fromEntries(appStore.menuPermission)).toMatchObject({
     followvisit: true,
     visits: true,
     jktj: false,
@@ -136,11 +136,11 @@ it('reads which menus are allowed and which buttons a page has', () => {
     text: true,
   })
   const getButtonPaths = (location?: 'toolbar' | 'table') =>
-    store.getPageButtons('visits', location).map(({ path }) => path)
+    appStore.getPageButtons('visits', location).map(({ path }) => path)
   expect(getButtonPaths()).toEqual(['gotoCreat', 'unheard-of', 'handleEdit?a=1'])
   expect(getButtonPaths('toolbar')).toEqual(['gotoCreat'])
   expect(getButtonPaths('table')).toEqual(['unheard-of', 'handleEdit?a=1'])
 
-  store.setMenuPermission([])
-  expect([store.menuPermission.size, store.getPageButtons('visits').length]).toEqual([0, 0])
+  appStore.setMenuPermission([])
+  expect([appStore.menuPermission.size, appStore.getPageButtons('visits').length]).toEqual([0, 0])
 })

@@ -275,7 +275,7 @@ it('skips invalid records, and counts only unreadable ones as failures', async (
   expect(getDictionaryMap()).toMatchObject([{ children: [{ children: [] }] }])
 })
 
-it('does not overwrite a record with one of another resident that has the same identifier', async () => {
+it('doesn’t overwrite a record with one of another resident that has the same identifier', async () => {
   const names = ['王秀英', '李强']
   const list = names.map((residentName) => ({ id: '7', residentName, certNumId: residentName }))
   await mockReply('sys/baseInfoData', list)
@@ -323,7 +323,7 @@ it('fills in grids and names of visits that were downloaded before the archives'
   ])
 })
 
-it('reports how many records could not be saved, and saves them the next time', async () => {
+it('reports how many records couldn’t be saved, and saves them the next time', async () => {
   // The download is interrupted, too, and resumes from the lost page.
   await sample.disturb({ path: 'app/down/sys/baseInfoData', page: 3, answer: 'drop', times: 3 })
   const runStatement = platform.sqlite.run

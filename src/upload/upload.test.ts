@@ -367,7 +367,7 @@ it('leaves a colleague’s visit of the same day unchanged after an unanswered u
   ])
 })
 
-it('assigns no visit the identifier of another visit on the device', async () => {
+it('never gives a visit the server identifier of another visit on the device', async () => {
   await saveVisit(firstIdNumber, { systolicPress: '142' })
   await upload()
   await uploadVisitWithoutReply('drop')

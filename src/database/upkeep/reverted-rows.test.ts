@@ -42,7 +42,7 @@ it('sets all reverted households back to uploaded, although they have no `lastTi
   expect(await restoreWronglyRevertedRowsToUploaded()).toEqual({ familyFile: 900 })
 })
 
-it('keeps the reason of a row that must not be uploaded', async () => {
+it('keeps the reason of a reverted row that must not be uploaded', async () => {
   await addModel('profile', { ...revertedRow, reason: FORM_LOST_REASON })
   await restoreWronglyRevertedRowsToUploaded()
   expect(await findModel('profile', 'reason = ?', [FORM_LOST_REASON])).toHaveLength(1)

@@ -52,12 +52,15 @@ it.each<[entries: [minute: number, usedMB: number][], growthMB: number | undefin
     220,
   ],
   [[], undefined],
-])('evaluates the memory usage %j as a growth of %s MB', (entries, growthMB) => {
-  const trend = entries.map(([minute, usedMB]) => ({ at: minute * MINUTE, usedMB, page: '/a' }))
-  const now = trend.at(-1)?.at ?? 0
-  expect(evaluateMemoryTrend(trend, now)?.growthMB).toBe(growthMB)
-  expect(evaluateMemoryTrend(trend, now + 6 * MINUTE)).toBeUndefined()
-})
+])(
+  'finds a growth of at least 150 MB in 45 minutes or more, from pairs of minute and MB: %j → %s',
+  (entries, growthMB) => {
+    const trend = entries.map(([minute, usedMB]) => ({ at: minute * MINUTE, usedMB, page: '/a' }))
+    const now = trend.at(-1)?.at ?? 0
+    expect(evaluateMemoryTrend(trend, now)?.growthMB).toBe(growthMB)
+    expect(evaluateMemoryTrend(trend, now + 6 * MINUTE)).toBeUndefined()
+  },
+)
 
 let testPlatform: ReturnType<typeof installTestPlatform>
 let usedMB = 0

@@ -78,7 +78,7 @@ it('creates the household and the first visits only once', async () => {
   })
 })
 
-it('copies only changed values to the household, and creates none if the resident’s household has another head', async () => {
+it('copies only changed values to the household, and creates no second one if the resident’s household has another head', async () => {
   const householdValues = {
     familyPhone: '137',
     detailAddr: '东岭村1号',

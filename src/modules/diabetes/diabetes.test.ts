@@ -82,13 +82,16 @@ it('dates the weight of an edited earlier visit to the day of that visit', () =>
 it.each([
   ['1', { visitEffect: '1', treatment: '1' }],
   ['2', { visitEffect: '', noVisitReason: '', treatment: '1' }],
-])('starts the next visit after the outcome “%s” with %j', (visitEffect, expectedValues) => {
-  const record = { visitEffect, noVisitReason: '3', treatment: '1' }
-  const context = { settings: {}, signBookData: {}, userInfo: {} }
-  expect(copyEarlierVisit(diabetesVisit, context, { record, day: '2024-05-01' }).record).toMatchObject(
-    expectedValues,
-  )
-})
+])(
+  'copies the outcome “1” (continued care) to the next visit, but not “2” (missed): “%s” becomes %j',
+  (visitEffect, expectedValues) => {
+    const record = { visitEffect, noVisitReason: '3', treatment: '1' }
+    const context = { settings: {}, signBookData: {}, userInfo: {} }
+    expect(copyEarlierVisit(diabetesVisit, context, { record, day: '2024-05-01' }).record).toMatchObject(
+      expectedValues,
+    )
+  },
+)
 
 it('doesn’t copy measurements that the form doesn’t show', () => {
   const context = { settings: {}, signBookData: {}, userInfo: {} }

@@ -186,7 +186,7 @@ it.each([
   }
 })
 
-it('omits the history of the last contract, its former doctor and its deceased head from the next one', () => {
+it('creates the next contract without the termination, the former doctor and the deceased head of the last one', () => {
   setCachedConfig('doctorList', [{ doctorNo: 'D2', name: '陈秀兰' }])
   const copiedValues = { signingTeamNo: 'T1', phoneNum: '139', type: '1' }
   const formerAddress = { divisionId: 'G0', homeAddress: '西岭村2号', signingFamQuatity: 3 }

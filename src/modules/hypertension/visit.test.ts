@@ -792,7 +792,7 @@ describe('editing a stored visit', () => {
     expect(form.record).toMatchObject({ ...newResident, ...dates, id: 'S1', ...expectedValues })
   })
 
-  it('replaces the answer “无” when a visit is reassigned, even if its date was changed', async () => {
+  it('replaces the finding “无” with the new resident’s when a visit is reassigned, even if the examination date was changed', async () => {
     const zhangsFinding = { otherSigns: '心电图异常', checkDate: '2024-01-04' }
     const visitWithoutFinding = { ...latestVisit, otherSigns: '无' }
     await addVisit(2, { ...visitWithoutFinding, ...ZHANG, ...zhangsFinding })

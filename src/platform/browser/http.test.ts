@@ -52,7 +52,7 @@ it.each([
   ['the server has moved', relayFailure('not-taken'), true, /^数据超过 64 MB$/, 'not sent'],
   ['the reply is too large', relayFailure('reply-too-large'), true, /^数据超过 64 MB$/, 'may have arrived'],
   [
-    'the address is not allowed',
+    'the address isn’t allowed',
     relayFailure('refused'),
     true,
     /^不能访问 http:\/\/10\.0\.0\.5.*联系管理员/,

@@ -38,7 +38,7 @@ it('uploads to the last download address, unless the doctor has set another uplo
   expect(isSourceOfRecords('http://gateway.example')).toBe(false)
 })
 
-it('does not count an upload address as a source if the last synchronisation used another address', () => {
+it('doesn’t count an upload address as a source if the last synchronisation used another address', () => {
   saveSyncForm({ ...readSyncForm(), posturl: FIRST_SERVER })
   expect(isSourceOfRecords(FIRST_SERVER)).toBe(true)
   setCachedConfig('sysWebUrl', 'http://real.example')

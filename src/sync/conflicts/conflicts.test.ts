@@ -60,7 +60,7 @@ beforeEach(async () => {
   feedback.toasts.length = 0
 })
 
-it('keeps the local members for the next upload, and does not ask again', async () => {
+it('keeps the local members for the next upload, and doesn’t ask again', async () => {
   await download(wangHousehold, zhangHousehold)
   await resolveFamilyFileMemberShrinkConflicts(
     await downloadConflicts(omitLastMembers(2, wangHousehold), zhangHousehold),
@@ -163,7 +163,7 @@ it('continues after a failure, and counts only saved decisions', async () => {
   })
 })
 
-it('keeps the local members if the doctor cannot be asked', async () => {
+it('keeps the local members if the doctor can’t be asked', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   await download(wangHousehold)
   await resolveFamilyFileMemberShrinkConflicts(

@@ -21,7 +21,7 @@ const revertMissing = (...returnedIds: string[]) =>
     'type IN (1, 2)',
   )
 
-it('reverts uploaded rows that a complete download did not return', async () => {
+it('reverts uploaded rows that a complete download didn’t return', async () => {
   const uploaded = { uploadStatus: '已上传', divisionId: '1' }
   const ids = ['1734567890123456788', '1734567890123456789']
   await addModel('followUp', [

@@ -121,7 +121,7 @@ it.each([
     rows: [UNSENT],
   },
   {
-    what: 'does not match an edited visit to another one of the same day',
+    what: 'doesn’t match an edited visit to another one of the same day',
     local: { ...visit, id: '6' },
     columns: UNSENT,
     server: visit,
@@ -194,7 +194,7 @@ it('inserts a downloaded visit if two unsent visits of that day could match it',
 const contract = { certNumId: idNumber, contractDocId: 'D1', residentName: '王秀英' }
 const headCertNum = '33010619610914002X'
 
-it('matches a contract whose upload got no reply to its own resident, not to another one of the same day', async () => {
+it('after an unanswered upload, links a contract to the same resident’s one on the server, not to another one of that day', async () => {
   const sent = { ...contract, signaTime: '2026-05-01' }
   await addStoredRow('personSign', sent, { ...UNSENT, id: 1 })
   await saveUploadAttempts('personSign', [{ id: 1, sent, fields: ['contractDocId', 'signaTime'] }])
@@ -377,7 +377,7 @@ it.each<{ what: string; edit?: StoredRecord; server: StoredRecord; expected: Sto
   expect(await readRows('familyFile')).toEqual(stored)
 })
 
-it('does not add a removed member again after a correction of the name', async () => {
+it('doesn’t add a removed member again after a correction of the name', async () => {
   const householdOfTwo = { ...household, familyMemberList: [resident, otherResident] }
   await addStoredRow('familyFile', householdOfTwo, { id: 1 })
   const householdOfOne = { ...householdOfTwo, familyMemberList: [resident] }
@@ -387,7 +387,7 @@ it('does not add a removed member again after a correction of the name', async (
   expect(await readRows('familyFile')).toMatchObject([{ data: { familyMemberList: [resident] } }])
 })
 
-it('links a household that the server has created for its former head', async () => {
+it('links a household to the one that the server has created for its former head', async () => {
   const [father, son] = [resident, otherResident].map((person, i) => ({
     ...person,
     relationship: i ? '02' : '',

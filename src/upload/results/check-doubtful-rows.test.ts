@@ -318,7 +318,7 @@ it.each([
   ['the new grid', 'wasn’t uploaded', colleagueAccount],
   ['the former grid', 'was uploaded', ownAccount],
 ])(
-  'does not send an unanswered visit twice after a synchronisation of %s only, if the resident’s move %s',
+  'doesn’t send an unanswered visit twice after a synchronisation of %s only, if the resident’s move %s',
   async (_what, move, account) => {
     const visits = await sample.records<StoredRecord>('hypertension')
     const { certNumId, residentName } = visits.find((one) => getDoctorIndex(one) === 0)!

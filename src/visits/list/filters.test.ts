@@ -117,7 +117,7 @@ it.each<[what: string, filters: Partial<VisitFilters>, ids: number[], total: num
   expect(await readVisitList(filters)).toEqual({ ids, total, listed: ids.length })
 })
 
-it('lists only the latest visit per resident, whether X is upper or lower case, but all visits without an ID number', async () => {
+it('lists only the latest visit of each resident, ignoring the case of ID numbers, but all visits without an ID number', async () => {
   const visit = { type: 4, followupDate: toTime('2026-05-01'), lastTime: 1 }
   await addModel(
     'followUp',
