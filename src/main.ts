@@ -39,7 +39,7 @@ import { initAuditLogSystem } from './database/audit/start'
 import { prepareDatabase } from './database/ready'
 import { restoreWronglyRevertedRowsToUploaded } from './database/upkeep/reverted-rows'
 import { startDevices } from './devices/start'
-import { installGuards } from './guards'
+import { installRuntimeGuards } from './guards'
 import { getLeakProbeFlags } from './guards/leaks/flags'
 import { fileLogger } from './logging/file-logger'
 import { HOME_PAGE, registerPages } from './navigation/registry'
@@ -59,7 +59,7 @@ async function start(): Promise<void> {
   replaceStoredPasswords()
 
   reduceLogging()
-  installGuards()
+  installRuntimeGuards()
   recordLaunch()
 
   registerPages(pages)

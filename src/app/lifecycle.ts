@@ -32,14 +32,14 @@ export function watchAppVisibility(): void {
 export function reportComponentError(
   error: unknown,
   component: { $options?: { name?: string; __name?: string } } | null,
-  info: string,
+  errorSource: string,
 ): void {
   const componentName = component?.$options?.name ?? component?.$options?.__name ?? '(unknown-component)'
   console.error(error)
   fileLogger.error(
     'VUE-ERROR',
     maskPersonalData(
-      `${componentName} :: ${info} :: ${error instanceof Error ? error.stack : String(error)}`,
+      `${componentName} :: ${errorSource} :: ${error instanceof Error ? error.stack : String(error)}`,
     ),
   )
   // Tells the doctor, because the tapped button would otherwise seem to do nothing.

@@ -7,12 +7,12 @@ export const toFullUuid = (shortUuid: number): string =>
 
 export const findCharacteristic = (
   services: readonly GattService[],
-  service: string,
-  characteristic: string,
+  serviceUuid: string,
+  characteristicUuid: string,
 ): GattCharacteristic | undefined =>
   services
-    .find((candidate) => candidate.uuid === service)
-    ?.characteristics.find((candidate) => candidate.uuid === characteristic)
+    .find((candidate) => candidate.uuid === serviceUuid)
+    ?.characteristics.find((candidate) => candidate.uuid === characteristicUuid)
 
 export function readUint16(bytes: Uint8Array, byteOffset: number): number | undefined {
   return byteOffset + 2 <= bytes.length ? bytes[byteOffset]! + bytes[byteOffset + 1]! * 256 : undefined

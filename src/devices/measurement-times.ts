@@ -6,7 +6,7 @@
 import { isRecord, toRecords } from '@/common/values'
 import { platform } from '@/platform'
 
-const CLOCKS_STORAGE_KEY = 'deviceClocks'
+const CLOCK_EVIDENCE_STORAGE_KEY = 'deviceClocks'
 const MESSAGES_STORAGE_KEY = 'deviceMessages'
 
 /**
@@ -51,27 +51,30 @@ interface ClockEvidence {
 }
 
 function readClockEvidence(deviceId: string): ClockEvidence[] {
-  const stored = platform.storage.get(CLOCKS_STORAGE_KEY)
+  const stored = platform.storage.get(CLOCK_EVIDENCE_STORAGE_KEY)
   return isRecord(stored) ? toRecords<ClockEvidence>(stored[deviceId]) : []
 }
 
 function saveClockEvidence(deviceId: string, evidence: readonly ClockEvidence[]): void {
-  const stored = platform.storage.get(CLOCKS_STORAGE_KEY)
-  const otherDevices = Object.entries(isRecord(stored) ? stored : {}).filter(([id]) => id !== deviceId)
-  const evidenceByDevice = [...otherDevices, [deviceId, evidence.slice(-MAX_EVIDENCE_PER_DEVICE)]].slice(
+  const stored = platform.storage.get(CLOCK_EVIDENCE_STORAGE_KEY)
+  const otherDeviceEntries = Object.entries(isRecord(stored) ? stored : {}).filter(([id]) => id !== deviceId)
+  const evidenceEntries = [...otherDeviceEntries, [deviceId, evidence.slice(-MAX_EVIDENCE_PER_DEVICE)]].slice(
     -MAX_STORED_DEVICES,
   )
-  platform.storage.set(CLOCKS_STORAGE_KEY, Object.fromEntries(evidenceByDevice))
+  platform.storage.set(CLOCK_EVIDENCE_STORAGE_KEY, Object.fromEntries(evidenceEntries))
 }
 
 /**
  * Returns the shortest delay as the clock error, if enough readings agree on it. Longer delays are those of stored
  * readings.
  */
-function estimateClockError(evidence: readonly ClockEvidence[], uncertainty: number): number | undefined {
+function estimateClockError(
+  evidence: readonly ClockEvidence[],
+  clockUncertainty: number,
+): number | undefined {
   const shortestDelay = Math.min(...evidence.map(({ delay }) => delay))
   const evidenceWeight = evidence
-    .filter(({ delay }) => delay <= shortestDelay + uncertainty)
+    .filter(({ delay }) => delay <= shortestDelay + clockUncertainty)
     .reduce((sum, { isNew }) => sum + (isNew ? 2 : 1), 0)
   return evidenceWeight >= REQUIRED_EVIDENCE_WEIGHT ? shortestDelay : undefined
 }
@@ -115,7 +118,7 @@ function updateReceivedTime(key: string): number {
  */
 export function determineMeasurementTimes(
   deviceId: string,
-  { message, clock, askedAt, maxDuration, startedAt, isNumbered }: ReadingContext,
+  { message, clock: clockTime, askedAt, maxDuration, startedAt, isNumbered }: ReadingContext,
 ): MeasurementTimes | undefined {
   const now = Date.now()
   const timesIfNew = { measuredAt: now, startedAt: startedAt ?? now - maxDuration }
@@ -123,46 +126,49 @@ export function determineMeasurementTimes(
   const lastMessageAt = updateReceivedTime(deviceId)
   const lastEqualMessageAt = updateReceivedTime(`${deviceId} ${messageText}`)
   if (now - lastEqualMessageAt < DUPLICATE_PERIOD_MS) return undefined
-  if (clock === undefined) {
-    const isNew =
+  if (clockTime === undefined) {
+    const isNewReading =
       now - askedAt > LAST_READING_PERIOD_MS &&
       lastEqualMessageAt <= (startedAt ?? now - STORED_READINGS_PERIOD_MS)
-    return isNew ? timesIfNew : { measuredAt: 0, startedAt: 0 }
+    return isNewReading ? timesIfNew : { measuredAt: 0, startedAt: 0 }
   }
 
   const hasSentAllStoredReadings = now - Math.max(askedAt, lastMessageAt) > STORED_READINGS_PERIOD_MS
   const wasReceivedBefore = saveMessageAndDetectRepeat(messageText)
-  const delay = now - clock
-  const clockHasSeconds = clock % MINUTE_MS !== 0
-  const uncertainty = MAX_TRANSMISSION_MS + (clockHasSeconds ? 0 : MINUTE_MS)
+  const delay = now - clockTime
+  const clockHasSeconds = clockTime % MINUTE_MS !== 0
+  const clockUncertainty = MAX_TRANSMISSION_MS + (clockHasSeconds ? 0 : MINUTE_MS)
   const earlierEvidence = readClockEvidence(deviceId)
-  const isClockStopped = earlierEvidence.some((reading) => reading.clock === clock)
+  const isClockStopped = earlierEvidence.some((reading) => reading.clock === clockTime)
   const shortestDelay = Math.min(...earlierEvidence.map((reading) => reading.delay))
   // During a measurement, the device may also send stored readings. So either the record number or the clock must
   // confirm that this one is new.
   const isObservedMeasurement =
     startedAt !== undefined && (isNumbered || Math.abs(delay) <= MAX_TRANSMISSION_MS)
-  const isNew =
+  const isNewReading =
     !wasReceivedBefore &&
     (hasSentAllStoredReadings || isObservedMeasurement) &&
-    (isClockStopped || delay <= shortestDelay + uncertainty)
+    (isClockStopped || delay <= shortestDelay + clockUncertainty)
 
   // Drops evidence with a longer delay: those readings were stored ones, or the clock has been set since.
-  const evidence = earlierEvidence.filter((reading) => reading.delay <= delay + uncertainty)
-  if (!isClockStopped) evidence.push({ clock, delay, isNew })
+  const evidence = earlierEvidence.filter((reading) => reading.delay <= delay + clockUncertainty)
+  if (!isClockStopped) evidence.push({ clock: clockTime, delay, isNew: isNewReading })
   saveClockEvidence(deviceId, evidence)
-  if (isNew) return timesIfNew
+  if (isNewReading) return timesIfNew
 
-  const clockError = estimateClockError(evidence, uncertainty)
-  const correctedTime = clock + (clockError ?? 0)
+  const clockError = estimateClockError(evidence, clockUncertainty)
+  const correctedTime = clockTime + (clockError ?? 0)
   const measuredAt = Math.abs(now - correctedTime) < YEAR_MS ? Math.min(correctedTime, now) : 0
   if (clockError === undefined || !measuredAt) return { measuredAt, startedAt: 0 }
   // The clock error includes the transmission time, unless the clock has no seconds, or the device numbers its readings:
   // such a device sends them only on request.
-  const includesTransmissionTime = clockHasSeconds && !isNumbered
+  const clockErrorIncludesTransmission = clockHasSeconds && !isNumbered
   if (!wasReceivedBefore)
-    return { measuredAt, startedAt: measuredAt - maxDuration - (includesTransmissionTime ? 0 : uncertainty) }
+    return {
+      measuredAt,
+      startedAt: measuredAt - maxDuration - (clockErrorIncludesTransmission ? 0 : clockUncertainty),
+    }
   // Without seconds, the next resident's equal value in the same minute looks like a repeat.
-  const mayBeNextResident = !clockHasSeconds && now - measuredAt <= uncertainty
+  const mayBeNextResident = !clockHasSeconds && now - measuredAt <= clockUncertainty
   return mayBeNextResident ? { measuredAt, startedAt: 0 } : undefined
 }

@@ -10,13 +10,13 @@ import type { ConnectableDeviceType, CopdLungFunctionRecord, DeviceReading, Read
 
 /** Searches for these devices more often while the page is on top. */
 export function useDevicePage(devTypes: readonly ConnectableDeviceType[]): void {
-  const setActive = (active: boolean) => {
+  const setPageActive = (active: boolean) => {
     for (const devType of devTypes) devicesByType[devType].reconnector.setPageActive(active)
   }
-  const page = usePage({ show: () => setActive(true), hide: () => setActive(false) })
+  const page = usePage({ show: () => setPageActive(true), hide: () => setPageActive(false) })
   // The page may already be on top when a component that needs devices appears.
-  if (isTopPage(page)) setActive(true)
-  onScopeDispose(() => setActive(false))
+  if (isTopPage(page)) setPageActive(true)
+  onScopeDispose(() => setPageActive(false))
 }
 
 /** The resident whom a page is about, if any. */
@@ -99,7 +99,7 @@ export function useReadings<Type extends ReadingType>(
   )
 }
 
-const MAX_TEST_DURATION_MS = 20_000
+const MAX_LUNG_TEST_DURATION_MS = 20_000
 
 /**
  * Like `useReadings`, for new tests of the spirometer. Vital signs and stored tests stay in its panel until the doctor
@@ -115,7 +115,7 @@ export function useLungTests(
     platform.events.on('copdRecord', (record) => {
       const { isNewTest, timestamp: measuredAt } = record
       if (isNewTest && isTopPage(page))
-        onTest(record, isFromResident({ measuredAt, startedAt: measuredAt - MAX_TEST_DURATION_MS }))
+        onTest(record, isFromResident({ measuredAt, startedAt: measuredAt - MAX_LUNG_TEST_DURATION_MS }))
     }),
   )
   // Disconnects the spirometer, because it would otherwise stay switched on.

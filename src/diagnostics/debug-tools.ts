@@ -2,7 +2,7 @@ import { computed, onScopeDispose, ref } from 'vue'
 import { areDebugToolsOn, subscribeToDebugTools, switchDebugTools } from '@/config/debug-tools'
 
 /** Returns the switch for the debugging tools, which appear in every page header. */
-export function useDebugTools() {
+export function useDebugToolsSwitch() {
   const isOn = ref(areDebugToolsOn())
   onScopeDispose(
     subscribeToDebugTools(() => {

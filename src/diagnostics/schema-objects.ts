@@ -26,8 +26,10 @@ export const canRebuild = ({ tbl_name }: SchemaObject): boolean => Object.hasOwn
 
 /** Returns a text that warns how many records would be lost. */
 export async function describeTableLoss(table: string): Promise<string> {
-  const entry = findBusinessTable(table)
-  const unsentCondition = entry ? `${buildUnsentCondition(entry)} AND ${notDeletedCondition()}` : '0'
+  const businessTable = findBusinessTable(table)
+  const unsentCondition = businessTable
+    ? `${buildUnsentCondition(businessTable)} AND ${notDeletedCondition()}`
+    : '0'
   const [counts] = await sqlModel<{ total: number; unsent: number }>(
     `SELECT COUNT(*) AS total, COUNT(CASE WHEN ${unsentCondition} THEN 1 END) AS unsent FROM ${quote(table)}`,
   )

@@ -17,7 +17,7 @@ const MAX_PREVIEW_KEYS = 12
 const MAX_STACK_LINES = 3
 
 const LOG_LEVELS = { off: 0, error: 1, warn: 2, info: 3, debug: 4 }
-type LevelName = keyof typeof LOG_LEVELS
+type LogLevelName = keyof typeof LOG_LEVELS
 
 const LEVEL_OF = {
   log: 'info',
@@ -32,7 +32,7 @@ type PrintFunction = (...args: unknown[]) => void
 
 const createRateWindow = () => ({ start: Number.NEGATIVE_INFINITY, count: 0, dropped: 0 })
 
-const guardState = {
+const consoleGuardState = {
   level: LOG_LEVELS.error,
   forceOn: false,
   forceMute: false,
@@ -72,7 +72,7 @@ export function shortenArgs(args: readonly unknown[]): unknown[] {
  * Counts a message, and returns false if it exceeds the limit. 20 messages in 3 seconds are enough to see what is wrong.
  */
 function consumeRateLimit(method: 'warn' | 'error', printOriginal: PrintFunction): boolean {
-  const rateWindow = guardState.windows[method]
+  const rateWindow = consoleGuardState.windows[method]
   const now = performance.now()
   if (now - rateWindow.start >= WINDOW_MS) {
     if (rateWindow.dropped)
@@ -84,27 +84,27 @@ function consumeRateLimit(method: 'warn' | 'error', printOriginal: PrintFunction
     return true
   }
   rateWindow.dropped++
-  guardState.totals.dropped++
+  consoleGuardState.totals.dropped++
   return false
 }
 
 const isMuted = (level: LogLevel) =>
-  !guardState.forceOn && (guardState.forceMute || LOG_LEVELS[level] > guardState.level)
+  !consoleGuardState.forceOn && (consoleGuardState.forceMute || LOG_LEVELS[level] > consoleGuardState.level)
 
 function printIfAllowed(method: ConsoleMethod, printOriginal: PrintFunction, args: readonly unknown[]): void {
-  guardState.totals[method]++
+  consoleGuardState.totals[method]++
   if ((method === 'warn' || method === 'error') && !consumeRateLimit(method, printOriginal)) return
   const level = LEVEL_OF[method]
   if (isMuted(level)) {
-    guardState.totals.droppedByLevel++
+    consoleGuardState.totals.droppedByLevel++
     return
   }
   const shownArgs = shortenArgs(args)
   const critical = level === 'error'
-  const key = shownArgs
+  const messageKey = shownArgs
     .slice(0, 1)
     .map((firstArg) => (typeof firstArg === 'object' ? '{}' : String(firstArg)))
-  if (!logGovernor.admit({ channel: 'console', level, critical, key })) return
+  if (!logGovernor.admit({ channel: 'console', level, critical, key: messageKey })) return
   const start = performance.now()
   try {
     printOriginal(...shownArgs)
@@ -123,19 +123,19 @@ const consoleWrappers = (Object.keys(LEVEL_OF) as ConsoleMethod[]).map((method) 
 function setLogLevel(name: string): number {
   if (name in LOG_LEVELS) {
     const windows = { warn: createRateWindow(), error: createRateWindow() }
-    Object.assign(guardState, {
-      level: LOG_LEVELS[name as LevelName],
+    Object.assign(consoleGuardState, {
+      level: LOG_LEVELS[name as LogLevelName],
       forceOn: false,
       forceMute: false,
       windows,
     })
     logGovernor.resetRepeats()
   }
-  return guardState.level
+  return consoleGuardState.level
 }
 
 const getCurrentLevelName = () =>
-  Object.entries(LOG_LEVELS).find(([, value]) => value === guardState.level)?.[0]
+  Object.entries(LOG_LEVELS).find(([, value]) => value === consoleGuardState.level)?.[0]
 
 /** Returns true if a method had to be wrapped: at the first call, or after other code has replaced the wrapper. */
 function ensureConsoleGuard(): boolean {
@@ -155,20 +155,20 @@ export function installConsoleGuard(): void {
   })
   exposeToConsole({
     __logOn() {
-      guardState.forceOn = true
+      consoleGuardState.forceOn = true
       printDirectly("[ConsoleGuard] 调试输出已全部打开，用 __logLevel('error') 恢复")
       return true
     },
     __logOff() {
-      guardState.forceOn = false
+      consoleGuardState.forceOn = false
       return true
     },
     __logMute() {
-      Object.assign(guardState, { forceMute: true, forceOn: false })
+      Object.assign(consoleGuardState, { forceMute: true, forceOn: false })
       return true
     },
     __logUnmute() {
-      guardState.forceMute = false
+      consoleGuardState.forceMute = false
       return true
     },
     __logLevel(name: string) {
@@ -178,7 +178,7 @@ export function installConsoleGuard(): void {
     },
     __logStats() {
       const stats = structuredClone({
-        ...guardState,
+        ...consoleGuardState,
         level: getCurrentLevelName(),
         governor: logGovernor.getStats(),
       })

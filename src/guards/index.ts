@@ -33,6 +33,6 @@ async function installLeakProbes(): Promise<void> {
   if (getLeakProbeFlags().profileHooks) (await import('./leaks')).installLeakProfileProbes()
 }
 
-export function installGuards(): void {
+export function installRuntimeGuards(): void {
   for (const install of GUARD_INSTALLERS) void install()
 }

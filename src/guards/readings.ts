@@ -6,13 +6,13 @@ import { platform, type ScriptMemory } from '@/platform'
 
 const BYTES_PER_MB = 1_048_576
 /** A browser that reports less doesn't reveal the real memory usage. */
-const MIN_PLAUSIBLE_BYTES = 8 * BYTES_PER_MB
+const MIN_PLAUSIBLE_HEAP_BYTES = 8 * BYTES_PER_MB
 
 export const toMB = (bytes: number): number => Math.round(bytes / BYTES_PER_MB)
 
 export function readJsHeapInfo(): ScriptMemory | undefined {
   const memory = platform.runtime.scriptMemory()
-  return memory && memory.usedBytes >= MIN_PLAUSIBLE_BYTES ? memory : undefined
+  return memory && memory.usedBytes >= MIN_PLAUSIBLE_HEAP_BYTES ? memory : undefined
 }
 
 /** Returns an empty object if the browser doesn't report its memory usage. */

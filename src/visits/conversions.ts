@@ -4,7 +4,7 @@ import { partten } from '@/dictionary'
 import { translateCodes } from '@/forms/codes'
 import { type KeyMapping, mapRecord, type ValueConverter } from '@/forms/map-record'
 import type { FormRecord } from '@/forms/types'
-import { copyMedicationRows } from './form/copy-list-rows'
+import { copyRowsWithoutServerIds } from './form/copy-list-rows'
 import { findDoctorName } from './history-import/mapping'
 
 const SHARED_KEY_MAPPINGS: readonly KeyMapping[] = [
@@ -90,7 +90,9 @@ const createConverter =
   (record: FormRecord, { syncDrugstat }: ConversionSettings): FormRecord =>
     mapRecord(
       record,
-      syncDrugstat === true ? [...mappings, [drugListKey, newDrugListKey, copyMedicationRows]] : mappings,
+      syncDrugstat === true
+        ? [...mappings, [drugListKey, newDrugListKey, copyRowsWithoutServerIds]]
+        : mappings,
       {
         isEmpty: isEmptyFor.conversion,
       },

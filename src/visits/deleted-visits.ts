@@ -17,7 +17,7 @@ import { addRemovedDrugIds } from '@/upload/kind-parts'
 import type { VisitRecordKind, VisitTable } from './kind'
 import { toVisitColumns } from './stored-visits'
 
-type TableAndType = Pick<VisitRecordKind, 'table' | 'type'>
+type VisitTableAndType = Pick<VisitRecordKind, 'table' | 'type'>
 
 /** Keys that identify a visit, its version and its inputter on the server. */
 export const SERVER_IDENTITY_KEYS = ['id', 'visitId', 'examNum', 'versionNo', 'inputter', 'inputterId']
@@ -30,7 +30,7 @@ export const NOT_DELETED_VALUES = { is_deleted: 0, delete_time: null, log_data: 
  */
 export async function findDeletedVisitOfDay(
   tx: Tx,
-  { table, type }: TableAndType,
+  { table, type }: VisitTableAndType,
   certNumId: unknown,
   followupDate: unknown,
 ): Promise<TableRow<VisitTable> | undefined> {

@@ -22,15 +22,18 @@ export type StoredVisit = Pick<
 export const isDueVisit = (visit: StoredVisit): boolean =>
   isDueVisitRow(visit, parseRecord(visit.data)?.firstFollowUp)
 
-type TableAndType = Pick<VisitRecordKind, 'table' | 'type'>
+type VisitTableAndType = Pick<VisitRecordKind, 'table' | 'type'>
 
 const NOT_DELETED_CONDITION = notDeletedCondition()
 
 /** Returns the condition and the order of a query for a resident's visits, latest first. */
-const buildVisitsOfResidentSql = ({ type }: TableAndType) =>
+const buildVisitsOfResidentSql = ({ type }: VisitTableAndType) =>
   `${buildResidentCondition()} AND ${buildTypeCondition(type)} AND ${NOT_DELETED_CONDITION} ORDER BY followupDate DESC`
 
-export async function findVisitsOfResident(kind: TableAndType, certNumId: string): Promise<StoredVisit[]> {
+export async function findVisitsOfResident(
+  kind: VisitTableAndType,
+  certNumId: string,
+): Promise<StoredVisit[]> {
   return findModel<StoredVisit>(kind.table, buildVisitsOfResidentSql(kind), [certNumId])
 }
 
@@ -39,7 +42,7 @@ export async function findVisitsOfResident(kind: TableAndType, certNumId: string
  * photos.
  */
 export async function findValuesBeforeDay(
-  kind: TableAndType,
+  kind: VisitTableAndType,
   certNumId: unknown,
   day: string,
   keys: readonly string[],
@@ -55,7 +58,10 @@ export async function findValuesBeforeDay(
     .map(({ form }) => parseRecord(form) ?? {})
 }
 
-export async function findVisitById({ table }: TableAndType, id: unknown): Promise<StoredVisit | undefined> {
+export async function findVisitById(
+  { table }: VisitTableAndType,
+  id: unknown,
+): Promise<StoredVisit | undefined> {
   const [visit] = await findModel<StoredVisit>(table, `id = ? AND ${NOT_DELETED_CONDITION}`, [id])
   return visit
 }
@@ -78,7 +84,7 @@ export function visitToForm(
 }
 
 /** Returns the columns of a visit that was recorded on this device, and marks it as unsent. */
-export function toVisitColumns({ table, type }: TableAndType, visit: FormRecord) {
+export function toVisitColumns({ table, type }: VisitTableAndType, visit: FormRecord) {
   const followupDate = parseDay(visit.followupDate) || today()
   const normalizedVisit = { ...visit, followupDate, nextFlupDate: parseDay(visit.nextFlupDate) }
   const { itemId, data, ...columns } = toColumns(table, normalizedVisit)
@@ -99,7 +105,7 @@ export interface VisitOption {
 }
 
 /** Returns the resident's visits for the doctor to choose from, without due ones. */
-export async function readVisitDates(kind: TableAndType, certNumId: string): Promise<VisitOption[]> {
+export async function readVisitOptions(kind: VisitTableAndType, certNumId: string): Promise<VisitOption[]> {
   const visits = await sqlModel<{ id: number; followupDate: number }>(
     `SELECT id, followupDate FROM ${kind.table}
      WHERE NOT ${buildDueVisitCondition(businessTables[kind.table])} AND ${buildVisitsOfResidentSql(kind)}`,

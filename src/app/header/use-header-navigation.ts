@@ -35,7 +35,7 @@ export function useHeaderNavigation() {
   let latestClick: TrackedClick | undefined
   let isNavigating = false
   let unlockTimer: ReturnType<typeof setTimeout> | undefined
-  const { pendingEntry, switchRecord } = useRecordSwitch((click) => click !== latestClick)
+  const { pendingEntry, switchRecord: switchToMenuEntry } = useRecordSwitch((click) => click !== latestClick)
 
   const currentOpenRecord = computed(getOpenRecord)
   const isDetailMenu = computed(() => currentOpenRecord.value !== undefined)
@@ -108,7 +108,7 @@ export function useHeaderNavigation() {
     try {
       // Entries without a `routeKey` open their own page, even from a record.
       if (target !== 'home' && target.routeKey && currentOpenRecord.value)
-        return await switchRecord(currentOpenRecord.value, target, click)
+        return await switchToMenuEntry(currentOpenRecord.value, target, click)
       if (!(await confirmNavigation(click))) return
       if (target === 'home') {
         appStore.clearActiveMenuList()

@@ -73,8 +73,8 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
   }
 
   /** Asks the page to save its record. Returns false if that fails. The page has then told the doctor why. */
-  async function saveOpenRecord({ key }: OpenPage, item: MenuEntry): Promise<boolean> {
-    navigationState.pendingSwitchAfterSave = { item, curPageActive: useAppStore().pageActive }
+  async function saveOpenRecord({ key }: OpenPage, targetEntry: MenuEntry): Promise<boolean> {
+    navigationState.pendingSwitchAfterSave = { item: targetEntry, curPageActive: useAppStore().pageActive }
     const isSaved = await new Promise<boolean>((resolve) => {
       const stopListening = platform.events.on('app:savedCurrentForm', (result) => {
         if (result.page !== key) return
@@ -87,7 +87,11 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
     return isSaved
   }
 
-  async function switchRecord({ page }: OpenRecord, entry: MenuEntry, click: TrackedClick): Promise<void> {
+  async function switchToMenuEntry(
+    { page }: OpenRecord,
+    entry: MenuEntry,
+    click: TrackedClick,
+  ): Promise<void> {
     const isRecordPageCovered = getTopPageKey() !== page.key
     // Shows the record that the next question is about.
     if (!(await returnToPage(page))) return click.settle('confirm-popup')
@@ -114,5 +118,5 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
     }
   }
 
-  return { pendingEntry, switchRecord }
+  return { pendingEntry, switchRecord: switchToMenuEntry }
 }

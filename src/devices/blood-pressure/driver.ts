@@ -35,7 +35,7 @@ const MIN_MEASUREMENT_PAUSE_MS = 6_000
 const RESULT_DISPLAY_MS = 8_000
 const FAILURE_DISPLAY_MS = 10_000
 /** If subscribing took longer than this after connecting, a measurement may have ended unnoticed. */
-const LATE_SUBSCRIPTION_MS = 6_000
+const LATE_SUBSCRIPTION_THRESHOLD_MS = 6_000
 /** The subscription is repeated after this time without values, because some monitors accept it but send nothing. */
 const RESUBSCRIBE_DELAY_MS = 12_000
 
@@ -75,7 +75,7 @@ function createBloodPressureMonitor(): BloodPressureDriver & ManagedDriver {
   let runningMeasurement: { session: DeviceSession; at: number } | undefined
   let resubscribeTimer: ReturnType<typeof setTimeout> | undefined
   /** ID of the monitor that rejected a repeated subscription. Another attempt would only cost the connection again. */
-  let failedResubscribeId = ''
+  let failedResubscribeDeviceId = ''
 
   const driver = createDriver({
     devType: 'YUWELL-BPM',
@@ -116,9 +116,9 @@ function createBloodPressureMonitor(): BloodPressureDriver & ManagedDriver {
     const now = Date.now()
     const { timeoutAt, failedAt, lastMeasureAt } = progress
     const stateEndTimes = [timeoutAt, failedAt + FAILURE_DISPLAY_MS, lastMeasureAt + RESULT_DISPLAY_MS]
-    const nextStateEnd = Math.min(...stateEndTimes.filter((end) => end > now))
+    const nextStateEndTime = Math.min(...stateEndTimes.filter((end) => end > now))
     clearTimeout(stateEndTimer)
-    if (Number.isFinite(nextStateEnd)) stateEndTimer = setTimeout(onStateEnd, nextStateEnd - now)
+    if (Number.isFinite(nextStateEndTime)) stateEndTimer = setTimeout(onStateEnd, nextStateEndTime - now)
   }
 
   function onStateEnd(): void {
@@ -234,16 +234,16 @@ function createBloodPressureMonitor(): BloodPressureDriver & ManagedDriver {
   }
 
   function resubscribeIfSilent(characteristic: GattCharacteristic, session: DeviceSession): void {
-    const measurementEnd = Math.max(
+    const measurementEndTime = Math.max(
       progress.timeoutAt,
       (findRunningMeasurement(session)?.at ?? 0) + MAX_MEASUREMENT_MS,
     )
-    if (!session.isOpen() || progress.lastMeasureAt || measurementEnd > Date.now()) return
-    if (failedResubscribeId === session.deviceId) return
+    if (!session.isOpen() || progress.lastMeasureAt || measurementEndTime > Date.now()) return
+    if (failedResubscribeDeviceId === session.deviceId) return
     // The monitor may answer the new subscription with stored values.
     recordsRequestedAt = Date.now()
     void characteristic.listenAgain().catch(() => {
-      failedResubscribeId = session.deviceId
+      failedResubscribeDeviceId = session.deviceId
       session.dropConnection()
     })
   }
@@ -256,7 +256,7 @@ function createBloodPressureMonitor(): BloodPressureDriver & ManagedDriver {
     services: GattService[],
     session: DeviceSession,
   ): Promise<void> {
-    const wasSubscribedLate = Date.now() - session.connectedAt > LATE_SUBSCRIPTION_MS
+    const wasSubscribedLate = Date.now() - session.connectedAt > LATE_SUBSCRIPTION_THRESHOLD_MS
     await findCharacteristic(services, MONITOR_CHANNEL_UUIDS.service, MONITOR_CHANNEL_UUIDS.notices)?.listen(
       (bytes) => {
         if (session.isOpen()) onNotice(bytes, session)

@@ -43,7 +43,7 @@ export function parsePressureFrame(bytes: Uint8Array): PressureFrame | undefined
     byteOffset += length
     return byteOffset <= bytes.length ? read(byteOffset - length) : undefined
   }
-  const clock = hasFlag(1) ? (readField(1, 7, (start) => readDateTime(bytes, start)) ?? 0) : undefined
+  const clockTime = hasFlag(1) ? (readField(1, 7, (start) => readDateTime(bytes, start)) ?? 0) : undefined
   const pulse = readField(2, 2, (start) => keepPlausiblePulse(readRounded(start)))
   readField(3, 1, () => undefined)
   const statusFlags = readField(4, 2, (start) => readUint16(bytes, start)) ?? 0
@@ -53,7 +53,7 @@ export function parsePressureFrame(bytes: Uint8Array): PressureFrame | undefined
     diastolic: readPressure(3),
     meanArterial: readPressure(5),
     pulse,
-    clock,
+    clock: clockTime,
     issues: ISSUE_TEXTS.filter(([bit]) => statusFlags & (1 << bit)).map(([, text]) => text),
   }
 }
@@ -86,9 +86,9 @@ export interface MeasurementFailure {
 export function parseMonitorNotice(bytes: Uint8Array): 'started' | MeasurementFailure | undefined {
   if (bytes[0] === 0x05) return 'started'
   if (bytes[0] !== 0x01) return undefined
-  const code = bytes.length >= 4 ? bytes.at(-1)! : undefined
-  const tag = code === undefined ? '' : `error-${code}`
-  const failureTexts = FAILURE_TEXTS[code ?? -1]
+  const errorCode = bytes.length >= 4 ? bytes.at(-1)! : undefined
+  const tag = errorCode === undefined ? '' : `error-${errorCode}`
+  const failureTexts = FAILURE_TEXTS[errorCode ?? -1]
   if (!failureTexts) return { message: '测量异常', fix: '请重新测量', tag }
   return { message: `测量异常：${failureTexts[0]}`, fix: failureTexts[1], tag }
 }

@@ -101,17 +101,17 @@ export function createDriver(profile: DriverProfile): ManagedDriver {
 
   async function openConnection(attempt: ConnectionAttempt, timeout: number): Promise<BluetoothConnection> {
     const { signal } = attempt.abortController
-    const openOnce = () =>
+    const connectOnce = () =>
       platform.bluetooth.connect(attempt.deviceId, () => onConnectionLost(attempt), signal)
     const timer = setTimeout(
       () => attempt.abortController.abort(new Error('连接超时，请靠近设备后重试')),
       timeout,
     )
     try {
-      return await openOnce().catch(async (error) => {
+      return await connectOnce().catch(async (error) => {
         await sleep(RECONNECT_DELAY_MS)
         if (signal.aborted) throw error
-        return openOnce()
+        return connectOnce()
       })
     } finally {
       clearTimeout(timer)

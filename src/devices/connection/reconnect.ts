@@ -21,16 +21,17 @@ const SCAN_DURATION_MS = 5_000
 const SCAN_AFTER_LOSS_DURATION_MS = 8_000
 
 /** Pauses between searches. The last one repeats. */
-const PAUSES_AFTER_LOSS_MS = [1_000, 1_500, 2_000, 3_000] as const
-const PAGE_PAUSES_MS = [8_000, 15_000, 30_000, 60_000] as const
-const BACKGROUND_PAUSES_MS = [30_000, 60_000, 120_000] as const
-const SHORT_PAUSE_MS = 1_000
+const SEARCH_PAUSES_AFTER_LOSS_MS = [1_000, 1_500, 2_000, 3_000] as const
+const PAGE_SEARCH_PAUSES_MS = [8_000, 15_000, 30_000, 60_000] as const
+const BACKGROUND_SEARCH_PAUSES_MS = [30_000, 60_000, 120_000] as const
+/** Used while the doctor or a page is waiting for the device. */
+const URGENT_SEARCH_PAUSE_MS = 1_000
 /** After this many long searches that found nothing, the device is probably switched off. */
-const SILENT_SCAN_LIMIT = 2
-const PAUSE_AFTER_SILENT_SCANS_MS = 10_000
+const EMPTY_SCAN_LIMIT = 2
+const PAUSE_AFTER_EMPTY_SCANS_MS = 10_000
 
 /** Interval for checking whether Bluetooth is on again, because browsers don't report it. */
-const BLUETOOTH_OFF_PAUSE_MS = 3_000
+const BLUETOOTH_CHECK_INTERVAL_MS = 3_000
 /** A browser says at once whether Bluetooth is on and which devices it remembers, or it never replies. */
 const BROWSER_TIMEOUT_MS = 3_000
 
@@ -51,9 +52,9 @@ export type Reconnector = ReturnType<typeof createReconnector>
 export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy) {
   const { devType, connectionState, setStatusDetail } = driver
   let isStarted = false
-  let isAttemptRunning = false
+  let isReconnecting = false
   /** Set when the device is requested or lost during a running attempt, so that another one follows. */
-  let shouldRunAgain = false
+  let shouldReconnectAgain = false
   let retryTimer: ReturnType<typeof setTimeout> | undefined
   let pageChangeTimer: ReturnType<typeof setTimeout> | undefined
   let searchAbortController = new AbortController()
@@ -71,11 +72,11 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
    */
   let hasConnectedSinceLoss = true
 
-  let pauseIndex = 0
-  let pauseIndexAfterLoss = 0
+  let searchPauseIndex = 0
+  let searchPauseIndexAfterLoss = 0
   /** Number of failed searches while a page needs the device. */
   let pageMissCount = 0
-  let silentScanCount = 0
+  let emptyScanCount = 0
 
   const isJustLost = () => Date.now() - connectionLostAt < JUST_LOST_PERIOD_MS
 
@@ -96,29 +97,29 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
    * Returns the pause before the next search, which depends on who needs the device. Returns undefined to stop
    * searching.
    */
-  function getNextPause(): { ms: number; text?: string } | undefined {
+  function getNextSearchPause(): { ms: number; text?: string } | undefined {
     const now = Date.now()
     const withRetryText = (ms: number) => ({ ms, text: `未连接，${ms / 1000}s 后重试` })
-    if (isJustLost()) return { ms: getPause(PAUSES_AFTER_LOSS_MS, pauseIndexAfterLoss++) }
+    if (isJustLost()) return { ms: getPause(SEARCH_PAUSES_AFTER_LOSS_MS, searchPauseIndexAfterLoss++) }
     setConnectionLostAt(0)
     if (forcedRetrySince && now - forcedRetrySince > FORCED_RETRY_PERIOD_MS) {
       setForcedRetrySince(0)
       setStatusDetail('未连接，后台继续重试')
     }
     if (forcedRetrySince || (isPageActive && pageMissCount < policy.pageMissLimit)) {
-      return silentScanCount < SILENT_SCAN_LIMIT
-        ? { ms: SHORT_PAUSE_MS, text: '正在搜索设备…' }
-        : withRetryText(PAUSE_AFTER_SILENT_SCANS_MS)
+      return emptyScanCount < EMPTY_SCAN_LIMIT
+        ? { ms: URGENT_SEARCH_PAUSE_MS, text: '正在搜索设备…' }
+        : withRetryText(PAUSE_AFTER_EMPTY_SCANS_MS)
     }
-    if (isPageActive) return { ms: getPause(PAGE_PAUSES_MS, pauseIndex++) }
+    if (isPageActive) return { ms: getPause(PAGE_SEARCH_PAUSES_MS, searchPauseIndex++) }
     idleSince ||= now
     if (policy.onDemand || now - idleSince > BACKGROUND_RETRY_PERIOD_MS) return undefined
-    return withRetryText(getPause(BACKGROUND_PAUSES_MS, pauseIndex++))
+    return withRetryText(getPause(BACKGROUND_SEARCH_PAUSES_MS, searchPauseIndex++))
   }
 
   function scheduleRetry(): void {
     clearTimeout(retryTimer)
-    const pause = getNextPause()
+    const pause = getNextSearchPause()
     if (pause) retryTimer = setTimeout(attemptReconnect, pause.ms)
     const text = pause ? pause.text : '未连接'
     if (text) setStatusDetail(text)
@@ -126,7 +127,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
 
   function onConnected(): void {
     hasConnectedSinceLoss = true
-    pauseIndex = pauseIndexAfterLoss = pageMissCount = silentScanCount = idleSince = 0
+    searchPauseIndex = searchPauseIndexAfterLoss = pageMissCount = emptyScanCount = idleSince = 0
     setConnectionLostAt(0)
     setForcedRetrySince(0)
     setStatusDetail('已连接')
@@ -136,7 +137,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
     if (!wasFound) {
       if (isPageActive) pageMissCount++
       // The pauses grow only if connecting fails, not while the device is away.
-      pauseIndex = pageMissCount === policy.pageMissLimit ? 0 : 1
+      searchPauseIndex = pageMissCount === policy.pageMissLimit ? 0 : 1
     }
     setStatusDetail(text)
     scheduleRetry()
@@ -175,11 +176,11 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
     // The browser can't search, so only the attempt to connect shows whether the device is there.
     if (!candidates) return { target: boundDevice, wasFound: false }
     const target = candidates.find(isBoundDevice) ?? candidates[0]
-    if (target) silentScanCount = 0
-    else if (timeout >= SCAN_AFTER_LOSS_DURATION_MS) silentScanCount++
+    if (target) emptyScanCount = 0
+    else if (timeout >= SCAN_AFTER_LOSS_DURATION_MS) emptyScanCount++
     if (target) return { target, wasFound: true }
     // Some devices can be connected although no search finds them.
-    return { target: silentScanCount >= SILENT_SCAN_LIMIT ? boundDevice : undefined, wasFound: false }
+    return { target: emptyScanCount >= EMPTY_SCAN_LIMIT ? boundDevice : undefined, wasFound: false }
   }
 
   async function findAndConnect(boundDevice: BluetoothPeripheral): Promise<void> {
@@ -196,7 +197,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
     if (bluetoothState === 'off') {
       setConnectionLostAt(0)
       clearTimeout(retryTimer)
-      retryTimer = setTimeout(attemptReconnect, BLUETOOTH_OFF_PAUSE_MS)
+      retryTimer = setTimeout(attemptReconnect, BLUETOOTH_CHECK_INTERVAL_MS)
       return setStatusDetail('蓝牙未打开，请先打开蓝牙')
     }
     if (!rememberedDevices.some(({ id }) => id === boundDevice.id))
@@ -223,12 +224,12 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
   async function attemptReconnect(): Promise<void> {
     const boundDevice = findBoundDevice(devType)
     if (!isStarted || !boundDevice || !shouldSearch() || driver.isConnected()) return
-    if (isAttemptRunning) {
-      shouldRunAgain = true
+    if (isReconnecting) {
+      shouldReconnectAgain = true
       return
     }
     clearTimeout(retryTimer)
-    isAttemptRunning = true
+    isReconnecting = true
     searchAbortController = new AbortController()
     try {
       await findAndConnect({ id: boundDevice.bleMac, name: boundDevice.name ?? '' })
@@ -236,17 +237,17 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
       logDeviceEvent(devType, 'failed', error)
       onAttemptFailed('连接失败，准备重试', true)
     } finally {
-      isAttemptRunning = false
+      isReconnecting = false
     }
-    if (!shouldRunAgain) return
-    shouldRunAgain = false
+    if (!shouldReconnectAgain) return
+    shouldReconnectAgain = false
     void attemptReconnect()
   }
 
   function onDisconnected(): void {
     if (hasConnectedSinceLoss) {
       setConnectionLostAt(Date.now())
-      pauseIndex = pauseIndexAfterLoss = 0
+      searchPauseIndex = searchPauseIndexAfterLoss = 0
     } else if (!isJustLost()) pageMissCount++
     hasConnectedSinceLoss = false
     setStatusDetail(shouldSearch() ? '设备已断开，正在重连…' : '未连接')
@@ -257,10 +258,10 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
   function stopSearching(): void {
     setConnectionLostAt(0)
     setForcedRetrySince(0)
-    shouldRunAgain = false
+    shouldReconnectAgain = false
     clearTimeout(retryTimer)
     searchAbortController.abort()
-    pauseIndex = pauseIndexAfterLoss = 0
+    searchPauseIndex = searchPauseIndexAfterLoss = 0
   }
 
   /** Stops searching and connecting. An established connection stays open. */
@@ -286,8 +287,8 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
       if (driver.isConnected()) return
       connectionState.update({ pageActive: isPageActive })
       setForcedRetrySince(Date.now())
-      pauseIndex = pauseIndexAfterLoss = idleSince = 0
-      if (!isAttemptRunning) setStatusDetail('连接中…')
+      searchPauseIndex = searchPauseIndexAfterLoss = idleSince = 0
+      if (!isReconnecting) setStatusDetail('连接中…')
       void attemptReconnect()
     },
 

@@ -144,7 +144,7 @@ export function parseSpirometerFrame(bytes: Uint8Array): CopdLungFunctionRecord 
   const values = text.startsWith('#') ? parseLine(text) : parseVitalSigns(bytes)
   if (!values) return undefined
   const isNewTest = values.protocol === TEST_PROTOCOL
-  return { ...values, isNewTest, timestamp: Date.now(), quality: assessQuality(values) }
+  return { ...values, isNewTest, timestamp: Date.now(), quality: assessDataQuality(values) }
 }
 
 /** Some lines contain no values: they introduce the device or request a reply. */
@@ -164,29 +164,30 @@ const MISSING_VITAL_SIGN_TEXTS = [
   ['temperature', '体温数据缺失'],
 ] as const
 
-function assessQuality(values: SpirometerValues): SpirometerDataQuality {
+function assessDataQuality(values: SpirometerValues): SpirometerDataQuality {
   const missingVitalSigns = MISSING_VITAL_SIGN_TEXTS.filter(([key]) => values[key] === null)
   const issues: string[] = missingVitalSigns.map(([, text]) => text)
   const { heartRate, spO2 } = values
   if (heartRate && (heartRate < 50 || heartRate > 150)) issues.push('心率数据异常')
   if (spO2 && spO2 < 90) issues.push('血氧偏低')
-  const abnormalCount = issues.length - missingVitalSigns.length
-  const score = Math.max(
+  const abnormalValueCount = issues.length - missingVitalSigns.length
+  const qualityScore = Math.max(
     0,
-    25 * (MISSING_VITAL_SIGN_TEXTS.length - missingVitalSigns.length) - 10 * abnormalCount,
+    25 * (MISSING_VITAL_SIGN_TEXTS.length - missingVitalSigns.length) - 10 * abnormalValueCount,
   )
-  const level = score >= 80 ? 'excellent' : score >= 60 ? 'good' : score >= 40 ? 'fair' : 'poor'
-  return { score, level, issues }
+  const qualityLevel =
+    qualityScore >= 80 ? 'excellent' : qualityScore >= 60 ? 'good' : qualityScore >= 40 ? 'fair' : 'poor'
+  return { score: qualityScore, level: qualityLevel, issues }
 }
 
 /**
  * Returns the reply that the device needs before it continues, or undefined if it needs none. The device expects the
  * fixed numbers.
  */
-export function buildReplyTo(bytes: Uint8Array, identity: string): number[] | undefined {
+export function buildReplyTo(bytes: Uint8Array, deviceNameOrId: string): number[] | undefined {
   const text = toText(bytes)
   const [command] = text.replaceAll('\r\n', '').replaceAll(',da', '').split(',')
-  const replyStart = `${command},0b1,${identity},B8.01,1`
+  const replyStart = `${command},0b1,${deviceNameOrId},B8.01,1`
   let reply = ''
   if (command === `#${SUMMARY_PROTOCOL}`) reply = `${replyStart},11,1,0,0,0,0,da`
   if (command === '#db_sk_b1_ip') {

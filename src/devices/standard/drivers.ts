@@ -11,7 +11,7 @@ import { findCharacteristic, RECORD_ACCESS_CONTROL_POINT, toFullUuid } from '../
 import { determineMeasurementTimes } from '../measurement-times'
 import type { MeasuredValues } from '../types'
 import { parseGlucose, parseTemperature, parseWeight } from './frames'
-import { createRecordRequester } from './record-requester'
+import { createLastRecordRequester } from './record-requester'
 
 export const THERMOMETER_UUIDS = { service: toFullUuid(0x1809), measurement: toFullUuid(0x2a1c) } as const
 export const SCALE_UUIDS = { service: toFullUuid(0x181d), measurement: toFullUuid(0x2a9d) } as const
@@ -47,33 +47,33 @@ function createStandardDriver<Type extends StandardDeviceType>(devType: Type, de
       device.service,
       RECORD_ACCESS_CONTROL_POINT.characteristic,
     )
-    const recordRequester = createRecordRequester(async () =>
+    const lastRecordRequester = createLastRecordRequester(async () =>
       recordsCharacteristic?.write(RECORD_ACCESS_CONTROL_POINT.last),
     )
     const listeningSince = Date.now()
     await measurementCharacteristic.listen((bytes) => {
       const reading = session.isOpen() && device.read(bytes)
       if (!reading) return
-      const { clock, number, values } = reading
-      const earliestEnd = number === undefined ? 0 : recordRequester.onRecord(number)
-      if (earliestEnd === undefined) return
-      const earliestStart = earliestEnd ? earliestEnd - maxDuration : undefined
+      const { clock: clockTime, number: recordNumber, values } = reading
+      const earliestEndTime = recordNumber === undefined ? 0 : lastRecordRequester.onRecord(recordNumber)
+      if (earliestEndTime === undefined) return
+      const earliestStartTime = earliestEndTime ? earliestEndTime - maxDuration : undefined
       // A record that is sent on request may be an old one.
       const askedAt = device.isSilent ? Date.now() : listeningSince
       const times = determineMeasurementTimes(session.deviceId, {
         message: bytes,
-        clock,
+        clock: clockTime,
         askedAt,
         maxDuration,
-        startedAt: earliestStart,
-        isNumbered: number !== undefined,
+        startedAt: earliestStartTime,
+        isNumbered: recordNumber !== undefined,
       })
       if (times) emitReading(devType, session, values, times)
     })
     if (!device.isSilent) return
     await recordsCharacteristic?.listen(() => {})
-    await recordRequester.ask()
-    void requestRecordsPeriodically(recordRequester.ask, session)
+    await lastRecordRequester.ask()
+    void requestRecordsPeriodically(lastRecordRequester.ask, session)
   }
 
   /** Requests records only while a page needs them, because each request keeps the device awake. */

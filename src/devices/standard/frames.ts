@@ -19,8 +19,8 @@ export function parseTemperature(bytes: Uint8Array): ParsedReading<{ value: numb
   const isFahrenheit = flags & 1
   const value = keepInRange(round(isFahrenheit ? (reportedValue - 32) / 1.8 : reportedValue, 1), 25, 45)
   if (value === undefined) return undefined
-  const clock = flags & 2 ? readDateTime(bytes, 5) : undefined
-  return { clock, values: { value } }
+  const clockTime = flags & 2 ? readDateTime(bytes, 5) : undefined
+  return { clock: clockTime, values: { value } }
 }
 
 const KG_PER_POUND = 0.45359237
@@ -35,13 +35,14 @@ export function parseWeight(bytes: Uint8Array): ParsedReading<{ weight: number; 
   const weight = keepInRange(isImperial ? rawWeight * 0.01 * KG_PER_POUND : rawWeight * 0.005, 1, 300)
   if (!weight) return undefined
   let byteOffset = 3
-  const clock = flags & 2 ? readDateTime(bytes, byteOffset) : undefined
+  const clockTime = flags & 2 ? readDateTime(bytes, byteOffset) : undefined
   if (flags & 2) byteOffset += 7
   // Skips the user ID.
   if (flags & 4) byteOffset += 1
-  const height = flags & 8 ? readUint16(bytes, byteOffset + 2) : undefined
-  const high = height && keepInRange(round(height * 0.1 * (isImperial ? CM_PER_INCH : 1), 1), 30, 250)
-  return { clock, values: { weight: round(weight, 1), ...(high && { high }) } }
+  const rawHeight = flags & 8 ? readUint16(bytes, byteOffset + 2) : undefined
+  const heightCm =
+    rawHeight && keepInRange(round(rawHeight * 0.1 * (isImperial ? CM_PER_INCH : 1), 1), 30, 250)
+  return { clock: clockTime, values: { weight: round(weight, 1), ...(heightCm && { high: heightCm }) } }
 }
 
 const MG_DL_PER_MMOL_L = 18.016
@@ -56,8 +57,8 @@ export function parseGlucose(bytes: Uint8Array): ParsedReading<{ value: number }
   let byteOffset = 10
   let offsetMinutes = 0
   if (flags & 1) {
-    const offset = readUint16(bytes, byteOffset) ?? 0
-    offsetMinutes = offset < 0x8000 ? offset : offset - 0x10000
+    const rawOffset = readUint16(bytes, byteOffset) ?? 0
+    offsetMinutes = rawOffset < 0x8000 ? rawOffset : rawOffset - 0x10000
     byteOffset += 2
   }
   // The byte after the concentration must exist, too: it tells blood from control solution.

@@ -3,7 +3,7 @@
 /** After this time without a reply, the next request is allowed. */
 const REPLY_TIMEOUT_MS = 30_000
 
-export function createRecordRequester(requestLastRecord: () => Promise<void>) {
+export function createLastRecordRequester(requestLastRecord: () => Promise<void>) {
   /** When the unanswered request was sent, or 0. */
   let pendingRequestAt = 0
   let lastRecord: { number: number; askedAt: number } | undefined

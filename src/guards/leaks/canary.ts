@@ -33,8 +33,8 @@ export function attachPayload(instance: object, data: object): void {
     logLeakProbe('canary', { evt: 'attach', landed: target, kb, attaches: payloadState.attaches })
 }
 
-function configurePayload(name: string | undefined, kb: string | undefined) {
-  payloadState.target = PAYLOAD_TARGETS.find((target) => target === name) ?? 'off'
+function configurePayload(targetName: string | undefined, kb: string | undefined) {
+  payloadState.target = PAYLOAD_TARGETS.find((target) => target === targetName) ?? 'off'
   payloadState.kb =
     payloadState.target === 'off' ? 0 : parseClampedNumber(kb, 0, MAX_PAYLOAD_KB, DEFAULT_PAYLOAD_KB)
   return { target: payloadState.target, kb: payloadState.kb }
@@ -96,8 +96,10 @@ const LEAK_COMMANDS: Record<string, (...words: string[]) => object> = {
 export function runLeakCommand(text: string): object | undefined {
   const cmd = text.trim()
   if (!cmd) return undefined
-  const [name = '', ...words] = cmd.split(/\s+/)
-  const commandResult = Object.hasOwn(LEAK_COMMANDS, name) ? LEAK_COMMANDS[name]?.(...words) : undefined
+  const [commandName = '', ...commandArgs] = cmd.split(/\s+/)
+  const commandResult = Object.hasOwn(LEAK_COMMANDS, commandName)
+    ? LEAK_COMMANDS[commandName]?.(...commandArgs)
+    : undefined
   payloadState.execs++
   logLeakProbe('canary', {
     cmd: cmd.slice(0, 140),

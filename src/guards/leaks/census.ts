@@ -8,7 +8,7 @@ import { repeatWhileVisible } from '../repeat-while-visible'
 import { attachPayload, getPayloadState } from './canary'
 import { logLeakProbe } from './flags'
 
-const TICK_MS = 5_000
+const CENSUS_INTERVAL_MS = 5_000
 /** An unchanged census is logged only every sixth time. */
 const UNCHANGED_LOG_INTERVAL = 6
 
@@ -57,7 +57,7 @@ export function startRetentionCensus(): () => void {
   })
   let previousCensusText = ''
   let censusCount = 0
-  const stopCensus = repeatWhileVisible(TICK_MS, () => {
+  const stopCensus = repeatWhileVisible(CENSUS_INTERVAL_MS, () => {
     const census = takeRetentionCensus()
     const censusText = JSON.stringify(census)
     if (censusText !== previousCensusText || censusCount % UNCHANGED_LOG_INTERVAL === 0)

@@ -31,10 +31,10 @@ function describeCallers(): string {
   return frames.map((frame) => frame.trim()).join('|')
 }
 
-function incrementCallerCount(callerCounts: Map<string, number>, key: string): void {
-  const currentCount = callerCounts.get(key)
+function incrementCallerCount(callerCounts: Map<string, number>, caller: string): void {
+  const currentCount = callerCounts.get(caller)
   if (currentCount !== undefined || callerCounts.size < MAX_CALLERS)
-    callerCounts.set(key, (currentCount ?? 0) + 1)
+    callerCounts.set(caller, (currentCount ?? 0) + 1)
 }
 
 const getLength = (value: unknown) => (typeof value === 'string' || Array.isArray(value) ? value.length : 0)

@@ -7,7 +7,7 @@ import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { platform } from '@/platform'
 
-const FLAGS_KEY = 'leakflags'
+const LEAK_FLAGS_KEY = 'leakflags'
 const LEAK_LOG_PREFIX = 'jsheap-'
 
 interface LeakProbeFlags {
@@ -22,7 +22,7 @@ interface LeakProbeFlags {
 }
 
 export function getLeakProbeFlags(): LeakProbeFlags {
-  const storedFlags = platform.storage.get(FLAGS_KEY)
+  const storedFlags = platform.storage.get(LEAK_FLAGS_KEY)
   const isOn = (flag: keyof LeakProbeFlags) => isRecord(storedFlags) && storedFlags[flag] === true
   return {
     blankHome: isOn('blankHome'),
@@ -37,7 +37,7 @@ export const logLeakProbe = (kind: string, details: object): void =>
 
 exposeToConsole({
   __leakFlags(flags?: Partial<LeakProbeFlags>) {
-    if (flags) platform.storage.set(FLAGS_KEY, flags)
+    if (flags) platform.storage.set(LEAK_FLAGS_KEY, flags)
     return getLeakProbeFlags()
   },
   /** Returns today's log lines. */

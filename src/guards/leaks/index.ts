@@ -9,7 +9,7 @@ import { logLeakProbe } from './flags'
 
 const SAMPLE_INTERVAL_MS = 10_000
 const COUNTS_LOG_INTERVAL_MS = 30_000
-const TICK_MS = 1_000
+const STALL_CHECK_INTERVAL_MS = 1_000
 const STALL_THRESHOLD_MS = 500
 const MAX_COUNTING_MS = 20 * 60_000
 
@@ -47,10 +47,10 @@ function sampleHeap(): void {
     stackRoutes: paths.join('|'),
   })
   if (usedMB === undefined) return
-  const evaluation = evaluateHeapGrowth(heapBaseline, { at: performance.now(), usedMB })
-  heapBaseline = evaluation.baseline
-  if (evaluation.growthMB)
-    logLeakProbe('growth60s', { usedMB, growthMB: evaluation.growthMB, page: getCurrentPagePath() })
+  const heapGrowth = evaluateHeapGrowth(heapBaseline, { at: performance.now(), usedMB })
+  heapBaseline = heapGrowth.baseline
+  if (heapGrowth.growthMB)
+    logLeakProbe('growth60s', { usedMB, growthMB: heapGrowth.growthMB, page: getCurrentPagePath() })
 }
 
 const logOperationCounts = () => logLeakProbe('hooks', { at: Date.now(), out: getOperationCounts() })
@@ -59,8 +59,8 @@ export function installLeakProfileProbes(): void {
   const counterCleanups = [
     startCountingOperations(),
     repeatWhileVisible(COUNTS_LOG_INTERVAL_MS, logOperationCounts),
-    repeatWhileVisible(TICK_MS, (lateMs) => {
-      if (lateMs > STALL_THRESHOLD_MS) logLeakProbe('longtask', { gap: TICK_MS + lateMs })
+    repeatWhileVisible(STALL_CHECK_INTERVAL_MS, (lateMs) => {
+      if (lateMs > STALL_THRESHOLD_MS) logLeakProbe('longtask', { gap: STALL_CHECK_INTERVAL_MS + lateMs })
     }),
   ]
   const trackerCleanups = [startRetentionCensus(), repeatWhileVisible(SAMPLE_INTERVAL_MS, sampleHeap)]

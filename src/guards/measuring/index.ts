@@ -7,7 +7,7 @@ import { checkStuckOverlays, trackLastTouch } from './stuck-overlays'
 
 const TICK_MS = 1_000
 
-function runChecks(lateMs: number): void {
+function checkForFreezes(lateMs: number): void {
   recordStall(lateMs)
   rollStorageWindow()
   checkStuckOverlays()
@@ -15,7 +15,7 @@ function runChecks(lateMs: number): void {
 
 /** Returns the function that stops the measuring. */
 function startMeasuring(): () => void {
-  const cleanups = [startMeasuringStorage(), trackLastTouch(), repeatWhileVisible(TICK_MS, runChecks)]
+  const cleanups = [startMeasuringStorage(), trackLastTouch(), repeatWhileVisible(TICK_MS, checkForFreezes)]
   return () => {
     for (const cleanUp of cleanups) cleanUp()
   }

@@ -28,7 +28,7 @@ function createStallRecord(driftMs: number) {
 
 const stallRecords = createRingBuffer<ReturnType<typeof createStallRecord>>(MAX_STALL_RECORDS)
 const stallStats = { stalls: 0, worstMs: 0, totalStallMs: 0 }
-let lastReportAt = Number.NEGATIVE_INFINITY
+let lastStallReportAt = Number.NEGATIVE_INFINITY
 let unreportedStallCount = 0
 
 export function recordStall(lateMs: number): void {
@@ -39,11 +39,11 @@ export function recordStall(lateMs: number): void {
   stallStats.stalls++
   stallStats.worstMs = Math.max(stallStats.worstMs, lateMs)
   stallStats.totalStallMs += lateMs
-  if (performance.now() - lastReportAt < REPORT_THROTTLE_MS) {
+  if (performance.now() - lastStallReportAt < REPORT_THROTTLE_MS) {
     unreportedStallCount++
     return
   }
-  lastReportAt = performance.now()
+  lastStallReportAt = performance.now()
   const mergedNote = unreportedStallCount ? `（另有 ${unreportedStallCount} 次同类停顿被合并）` : ''
   unreportedStallCount = 0
   console.error(`[StallWatch] 主线程停顿 ${lateMs}ms @${record.runSec}s${mergedNote}`, record)

@@ -11,34 +11,37 @@ const REPORT_COOLDOWN_MS = 30_000
 const KEY_COST_MIN_MS = 2
 const TOP_KEYS_MAX = 12
 
-interface AccessCost {
+interface StorageAccessCost {
   count: number
   ms: number
   longest: number
 }
-type AccessKind = '读' | '写'
+type StorageAccessKind = '读' | '写'
 
-const NO_COST: AccessCost = { count: 0, ms: 0, longest: 0 }
-const createEmptyLoad = (): Record<AccessKind, AccessCost> => ({ 读: NO_COST, 写: NO_COST })
-const addCost = ({ count, ms, longest }: AccessCost, durationMs: number): AccessCost => ({
+const NO_ACCESS_COST: StorageAccessCost = { count: 0, ms: 0, longest: 0 }
+const createEmptyStorageLoad = (): Record<StorageAccessKind, StorageAccessCost> => ({
+  读: NO_ACCESS_COST,
+  写: NO_ACCESS_COST,
+})
+const addAccessCost = ({ count, ms, longest }: StorageAccessCost, durationMs: number): StorageAccessCost => ({
   count: count + 1,
   ms: ms + durationMs,
   longest: Math.max(longest, durationMs),
 })
 
-const windowKeys = new Map<string, AccessCost>()
-const sessionKeys = new Map<string, AccessCost>()
+const windowKeys = new Map<string, StorageAccessCost>()
+const sessionKeys = new Map<string, StorageAccessCost>()
 let windowStart = 0
-let currentWindowLoad = createEmptyLoad()
-let lastWindowLoad = createEmptyLoad()
+let currentWindowLoad = createEmptyStorageLoad()
+let lastWindowLoad = createEmptyStorageLoad()
 const peakLoads = { 读: 0, 写: 0, msPerSec: 0 }
-let lastReportAt = Number.NEGATIVE_INFINITY
+let lastPressureReportAt = Number.NEGATIVE_INFINITY
 let heavyCount = 0
 let lastPressure: object | undefined
 
 const roundMs = (ms: number) => Math.round(ms * 100) / 100
 
-const getSlowestKeys = (costs: Map<string, AccessCost>, limit: number) =>
+const getSlowestKeys = (costs: Map<string, StorageAccessCost>, limit: number) =>
   [...costs]
     .sort(([, a], [, b]) => b.ms - a.ms)
     .slice(0, limit)
@@ -50,8 +53,8 @@ const getSlowestKeys = (costs: Map<string, AccessCost>, limit: number) =>
     }))
 
 /** If there are too many keys, removes the cheapest one, but never the new one. */
-function addKeyCost(costs: Map<string, AccessCost>, key: string, ms: number): void {
-  costs.set(key, addCost(costs.get(key) ?? NO_COST, ms))
+function addKeyCost(costs: Map<string, StorageAccessCost>, key: string, ms: number): void {
+  costs.set(key, addAccessCost(costs.get(key) ?? NO_ACCESS_COST, ms))
   if (costs.size <= TOP_KEYS_MAX) return
   const otherKeys = [...costs].filter(([other]) => other !== key)
   costs.delete(otherKeys.reduce((cheapest, entry) => (entry[1].ms < cheapest[1].ms ? entry : cheapest))[0])
@@ -87,24 +90,24 @@ export function rollStorageWindow(): void {
   peakLoads.读 = Math.max(peakLoads.读, currentWindowLoad.读.ms)
   peakLoads.写 = Math.max(peakLoads.写, currentWindowLoad.写.ms)
   peakLoads.msPerSec = Math.max(peakLoads.msPerSec, msPerSec)
-  if (msPerSec >= STORAGE_MS_PER_SEC_WARN && now - lastReportAt > REPORT_COOLDOWN_MS) {
-    lastReportAt = now
+  if (msPerSec >= STORAGE_MS_PER_SEC_WARN && now - lastPressureReportAt > REPORT_COOLDOWN_MS) {
+    lastPressureReportAt = now
     reportStoragePressure(totalMs, elapsedMs)
   }
   windowStart = now
   lastWindowLoad = currentWindowLoad
-  currentWindowLoad = createEmptyLoad()
+  currentWindowLoad = createEmptyStorageLoad()
   windowKeys.clear()
 }
 
-function measureAccess<Result>(kind: AccessKind, key: string, call: () => Result): Result {
+function measureAccess<Result>(kind: StorageAccessKind, key: string, call: () => Result): Result {
   rollStorageWindow()
   const start = performance.now()
   try {
     return call()
   } finally {
     const ms = performance.now() - start
-    currentWindowLoad[kind] = addCost(currentWindowLoad[kind], ms)
+    currentWindowLoad[kind] = addAccessCost(currentWindowLoad[kind], ms)
     if (ms >= KEY_COST_MIN_MS) {
       for (const costs of [windowKeys, sessionKeys]) addKeyCost(costs, `${kind}:${key}`, ms)
     }

@@ -28,7 +28,7 @@ const MAX_ALERTS_PER_RUN = 2
 const TREND_MAX = 240
 const LEAK_REPORT_COOLDOWN_MS = 7_200_000
 
-const CEILING_KEY = 'appMemoryCeilingMegabytes'
+const MEMORY_CEILING_KEY = 'appMemoryCeilingMegabytes'
 const isValidCeiling = (value: unknown): value is number =>
   typeof value === 'number' && value >= 128 && value <= 8_192
 
@@ -43,7 +43,7 @@ interface MemorySample extends PressureEvaluation {
   alerts: number
 }
 
-const guardState = {
+const memoryGuardState = {
   ceilingMB: 0,
   samples: 0,
   alerts: 0,
@@ -56,16 +56,16 @@ const guardState = {
 }
 const memoryTrend = createRingBuffer<MemoryTrendEntry>(TREND_MAX)
 
-function readSample(): MemorySample {
+function readMemorySample(): MemorySample {
   const heap = readJsHeapInfo()
   return {
-    ...evaluateAppMemoryPressure(heap?.usedBytes, guardState.ceilingMB),
+    ...evaluateAppMemoryPressure(heap?.usedBytes, memoryGuardState.ceilingMB),
     at: Date.now(),
     usedMB: toMB(heap?.usedBytes ?? 0),
     limitMB: toMB(heap?.limitBytes ?? 0),
-    memoryCeilingMB: guardState.ceilingMB || undefined,
+    memoryCeilingMB: memoryGuardState.ceilingMB || undefined,
     page: getCurrentPagePath(),
-    alerts: guardState.alerts,
+    alerts: memoryGuardState.alerts,
   }
 }
 
@@ -83,14 +83,15 @@ const ALERT_TEXTS: Record<AlertLevel, { log: string; title: string; content: (us
       `检测到应用内存占用偏高${getCeilingNote()}（约 ${usedMB}MB）。长时间使用可能出现卡顿，建议保存当前编辑内容后重启 App。`,
   },
 }
-const getCeilingNote = () => (guardState.ceilingMB ? `（本机按 ${guardState.ceilingMB}MB 上限判定）` : '')
+const getCeilingNote = () =>
+  memoryGuardState.ceilingMB ? `（本机按 ${memoryGuardState.ceilingMB}MB 上限判定）` : ''
 
 async function suggestRestart(level: AlertLevel, sample: MemorySample): Promise<void> {
-  guardState.alerts++
-  guardState.lastAlertAt = performance.now()
-  guardState.alertedLevels[level] = true
+  memoryGuardState.alerts++
+  memoryGuardState.lastAlertAt = performance.now()
+  memoryGuardState.alertedLevels[level] = true
   const { log, title, content } = ALERT_TEXTS[level]
-  fileLogger.error(LOG_TAG, log, { alertIndex: guardState.alerts, ...sample })
+  fileLogger.error(LOG_TAG, log, { alertIndex: memoryGuardState.alerts, ...sample })
   const question = { title, content: content(sample.usedMB), confirm: '立即重启', cancel: '稍后' }
   if (await platform.feedback.ask(question)) await restartApp(sample)
   else fileLogger.warn(LOG_TAG, '用户选择了稍后重启', { level, usedMB: sample.usedMB })
@@ -98,10 +99,11 @@ async function suggestRestart(level: AlertLevel, sample: MemorySample): Promise<
 
 /** Returns why the doctor isn't asked now, or undefined if it is time to ask. */
 function getReasonToWait(level: AlertLevel): string | undefined {
-  if (guardState.streak[level] < REQUIRED_STREAK) return '内存压力命中（等待连续采样确认）'
-  if (guardState.alerts >= MAX_ALERTS_PER_RUN) return '内存压力持续，但已达本轮提醒上限（不再打扰用户）'
-  if (guardState.alertedLevels[level]) return '内存压力持续，该等级已提醒过'
-  if (performance.now() - guardState.lastAlertAt < ALERT_COOLDOWN_MS) return '内存压力持续，冷却期内不再打扰'
+  if (memoryGuardState.streak[level] < REQUIRED_STREAK) return '内存压力命中（等待连续采样确认）'
+  if (memoryGuardState.alerts >= MAX_ALERTS_PER_RUN) return '内存压力持续，但已达本轮提醒上限（不再打扰用户）'
+  if (memoryGuardState.alertedLevels[level]) return '内存压力持续，该等级已提醒过'
+  if (performance.now() - memoryGuardState.lastAlertAt < ALERT_COOLDOWN_MS)
+    return '内存压力持续，冷却期内不再打扰'
   if (isAppBusy()) return '内存压力持续，正在同步、上传或保存，完成后再提醒'
   return undefined
 }
@@ -110,7 +112,7 @@ function checkMemoryPressure(sample: MemorySample): void {
   const { level } = sample
   if (level === 'unknown') return
   for (const alertLevel of ['warn', 'critical'] as const)
-    guardState.streak[alertLevel] = alertLevel === level ? guardState.streak[alertLevel] + 1 : 0
+    memoryGuardState.streak[alertLevel] = alertLevel === level ? memoryGuardState.streak[alertLevel] + 1 : 0
   if (level === 'ok') return
   const reason = getReasonToWait(level)
   if (reason) fileLogger.warn(LOG_TAG, reason, sample)
@@ -119,19 +121,20 @@ function checkMemoryPressure(sample: MemorySample): void {
 
 function checkMemoryTrend(sample: MemorySample): void {
   const suspectedLeak = evaluateMemoryTrend(memoryTrend.last(), sample.at)
-  if (!suspectedLeak || performance.now() - guardState.lastLeakReportAt <= LEAK_REPORT_COOLDOWN_MS) return
-  guardState.lastLeakReportAt = performance.now()
-  guardState.leakSuspects++
+  if (!suspectedLeak || performance.now() - memoryGuardState.lastLeakReportAt <= LEAK_REPORT_COOLDOWN_MS)
+    return
+  memoryGuardState.lastLeakReportAt = performance.now()
+  memoryGuardState.leakSuspects++
   const details = { kind: 'leak-suspect', ...suspectedLeak, ...sample }
   fileLogger.warn(LOG_TAG, '疑似内存泄漏：占用持续上涨未回落（建议尽早保存并重启）', details)
 }
 
 function takeMemorySample(): void {
-  const sample = readSample()
-  const isFirst = guardState.samples++ === 0
-  guardState.last = sample
+  const sample = readMemorySample()
+  const isFirstSample = memoryGuardState.samples++ === 0
+  memoryGuardState.last = sample
   if (sample.level === 'unknown') {
-    if (isFirst) fileLogger.warn(LOG_TAG, '本机读不到内存信息，内存提醒不可用', sample)
+    if (isFirstSample) fileLogger.warn(LOG_TAG, '本机读不到内存信息，内存提醒不可用', sample)
     return
   }
   checkMemoryPressure(sample)
@@ -140,7 +143,7 @@ function takeMemorySample(): void {
 }
 
 export function getAppMemoryPressureState() {
-  const { last, ceilingMB, ...counts } = structuredClone(guardState)
+  const { last, ceilingMB, ...counts } = structuredClone(memoryGuardState)
   return {
     ...counts,
     lastLevel: last?.level ?? 'unknown',
@@ -153,7 +156,7 @@ export function getAppMemoryPressureState() {
 }
 
 export function getAppMemoryPressureText(): string {
-  const { samples, alerts, leakSuspects, last, ceilingMB } = guardState
+  const { samples, alerts, leakSuspects, last, ceilingMB } = memoryGuardState
   const ceilingText = ceilingMB ? `（按自设上限 ${ceilingMB}MB 判定）` : ''
   const usedText = last?.usedMB || '?'
   return [
@@ -164,8 +167,8 @@ export function getAppMemoryPressureText(): string {
 }
 
 function clearMemoryCeiling() {
-  guardState.ceilingMB = 0
-  platform.storage.remove(CEILING_KEY)
+  memoryGuardState.ceilingMB = 0
+  platform.storage.remove(MEMORY_CEILING_KEY)
   fileLogger.warn(LOG_TAG, '已清除自设内存上限（改回按设备真值判定）')
   return getAppMemoryPressureState()
 }
@@ -178,8 +181,8 @@ export function setMemoryCeiling(value: unknown) {
     fileLogger.warn(LOG_TAG, '自设内存上限数值不合理，已忽略', { megabytes: value })
     return getAppMemoryPressureState()
   }
-  guardState.ceilingMB = megabytes
-  platform.storage.set(CEILING_KEY, megabytes)
+  memoryGuardState.ceilingMB = megabytes
+  platform.storage.set(MEMORY_CEILING_KEY, megabytes)
   const limits = { memoryCeilingMB: megabytes, ...getCeilingLimits(megabytes) }
   fileLogger.warn(LOG_TAG, '已设置自设内存上限（软上限，仅影响判定与提醒）', limits)
   takeMemorySample()
@@ -187,8 +190,8 @@ export function setMemoryCeiling(value: unknown) {
 }
 
 export function installAppMemoryPressureGuard(): void {
-  const storedCeiling = platform.storage.get(CEILING_KEY)
-  guardState.ceilingMB = isValidCeiling(storedCeiling) ? storedCeiling : 0
+  const storedCeiling = platform.storage.get(MEMORY_CEILING_KEY)
+  memoryGuardState.ceilingMB = isValidCeiling(storedCeiling) ? storedCeiling : 0
   repeatWhileVisible(SAMPLE_INTERVAL_MS, takeMemorySample)
   exposeToConsole({
     __memoryGuard: getAppMemoryPressureState,

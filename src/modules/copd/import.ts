@@ -3,7 +3,7 @@ import {
   type ImportMapping,
   mapCodedValue,
   mapToSameKeys,
-  type ValueMapping,
+  type SharedValueMapping,
 } from '@/visits/history-import/mapping'
 import {
   complicationsList,
@@ -17,7 +17,7 @@ import {
 const NOT_APPLICABLE_TEXT = '不适用'
 
 /** Maps a measured value, and the choice whether it was measured. */
-const mapMeasurement = (choiceKey: string, valueKey: string): ValueMapping => ({
+const mapMeasurement = (choiceKey: string, valueKey: string): SharedValueMapping => ({
   keys: [valueKey],
   beside: { [choiceKey]: (value) => (value === NOT_APPLICABLE_TEXT ? NOT_MEASURED_CODE : MEASURED_CODE) },
 })

@@ -79,7 +79,9 @@ export async function readProfileRow(id: number): Promise<ProfileRow | undefined
  */
 export function softDeleteDuplicateProfileRows(groups: readonly ProfileDuplicateGroup[]): Promise<boolean> {
   const displayedRows = groups.flatMap(({ rows }) => rows)
-  const ids = groups.flatMap(({ rows, keeperId }) => rows.map(({ id }) => id).filter((id) => id !== keeperId))
+  const idsToDelete = groups.flatMap(({ rows, keeperId }) =>
+    rows.map(({ id }) => id).filter((id) => id !== keeperId),
+  )
   return runInTransaction(async (tx) => {
     const storedRows = await tx.sqlModel<ProfileRow>(
       `SELECT ${PROFILE_COLUMNS_SQL} FROM profile WHERE id ${IN_LIST_SQL} AND ${notDeletedCondition()}`,
@@ -87,8 +89,8 @@ export function softDeleteDuplicateProfileRows(groups: readonly ProfileDuplicate
     )
     const storedContents = new Set(storedRows.map((row) => JSON.stringify(row)))
     if (displayedRows.some((row) => !storedContents.has(JSON.stringify(row)))) return false
-    const journalEntry = { action: 'batch_delete', table: 'profile', id: ids } as const
-    await softDeleteModel('profile', `id ${IN_LIST_SQL}`, journalEntry, [ids], tx)
+    const journalEntry = { action: 'batch_delete', table: 'profile', id: idsToDelete } as const
+    await softDeleteModel('profile', `id ${IN_LIST_SQL}`, journalEntry, [idsToDelete], tx)
     return true
   })
 }
@@ -101,12 +103,13 @@ export interface ProfileDuplicateRowMark {
 }
 
 export const ARCHIVE_EXISTS_MESSAGE = '后台已有该证号的档案'
-const MAY_RETURN_MESSAGE = '后台仍有该档案，本地清理后下次同步可能重新出现；彻底去重需在后台平台删除'
+const ARCHIVE_MAY_REAPPEAR_MESSAGE =
+  '后台仍有该档案，本地清理后下次同步可能重新出现；彻底去重需在后台平台删除'
 
 export function buildProfileDuplicateRowMark(
   row: ProfileRow,
   isKeeper: boolean,
-  test?: UploadTestState,
+  uploadTest?: UploadTestState,
 ): ProfileDuplicateRowMark {
   const displayStatusText = row.uploadStatus || '未上传'
   const createMark = (markTag: string, markCls: ProfileDuplicateRowMark['markCls'], markReasonText = '') => ({
@@ -115,16 +118,16 @@ export function buildProfileDuplicateRowMark(
     markReasonText,
     displayStatusText,
   })
-  const isAcceptedByServer = test?.state === 'uploadable'
+  const isAcceptedByServer = uploadTest?.state === 'uploadable'
   if (isKeeper && isAcceptedByServer)
     return { ...createMark('保留 · 已上传后台', 'ok'), displayStatusText: '已上传（本次测试）' }
   if (isKeeper)
     return isServerLinkedProfileRow(row)
       ? createMark('保留 · 已上传后台', 'ok')
       : createMark('保留 · 建议上传', 'blue')
-  if (isServerLinkedProfileRow(row)) return createMark('建议清理', 'warn', MAY_RETURN_MESSAGE)
-  if (test?.state === 'not-uploadable')
-    return createMark('不能上传', 'danger', test.reasonText || ARCHIVE_EXISTS_MESSAGE)
+  if (isServerLinkedProfileRow(row)) return createMark('建议清理', 'warn', ARCHIVE_MAY_REAPPEAR_MESSAGE)
+  if (uploadTest?.state === 'not-uploadable')
+    return createMark('不能上传', 'danger', uploadTest.reasonText || ARCHIVE_EXISTS_MESSAGE)
   if (row.uploadStatus === '上传失败' && row.reason) return createMark('不能上传', 'danger', row.reason)
   return createMark('建议清理', 'plain')
 }

@@ -35,19 +35,19 @@ async function offerFileActions({ name, size }: FileEntry): Promise<void> {
 }
 
 export function useDamagedFiles() {
-  const files = ref<FileEntry[]>([])
-  const loadFiles = async () => {
-    files.value = await listDamagedDatabases()
+  const damagedFiles = ref<FileEntry[]>([])
+  const loadDamagedFiles = async () => {
+    damagedFiles.value = await listDamagedDatabases()
   }
-  async function manageFile(file: FileEntry): Promise<void> {
+  async function offerActionsAndReload(file: FileEntry): Promise<void> {
     try {
       await offerFileActions(file)
-      await loadFiles()
+      await loadDamagedFiles()
     } catch (error) {
       console.error('处理原数据文件失败', error)
       platform.feedback.toast({ text: '操作失败，请重试' })
     }
   }
-  loadFiles().catch((error) => console.error('读取原数据文件失败', error))
-  return { files, manageFile }
+  loadDamagedFiles().catch((error) => console.error('读取原数据文件失败', error))
+  return { files: damagedFiles, manageFile: offerActionsAndReload }
 }

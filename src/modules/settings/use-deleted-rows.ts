@@ -11,7 +11,7 @@ import {
 import { runLongTask } from '@/guards/app-busy'
 import { platform } from '@/platform'
 
-const formatCount = (label: string, count: number) => `· ${label}：${count} 条`
+const formatRecordCount = (label: string, count: number) => `· ${label}：${count} 条`
 
 /** Returns the kinds of records with restorable rows, or undefined after an error. */
 async function countRestorableRows() {
@@ -47,21 +47,23 @@ async function getConflictWarning(): Promise<string> {
   }
 }
 
-export function useDeletedRows() {
-  const progress = reactive({ visible: false, text: '', percent: 0 })
+export function useDeletedRowsRestore() {
+  const restoreProgress = reactive({ visible: false, text: '', percent: 0 })
   let isCounting = false
 
   async function restoreDeletedRows(): Promise<void> {
-    Object.assign(progress, { visible: true, text: '准备恢复...', percent: 0 })
+    Object.assign(restoreProgress, { visible: true, text: '准备恢复...', percent: 0 })
     try {
       const { grandRestored, tables } = await runLongTask(() =>
         restoreDeletedRowsWithProgress((currentProgress) => {
-          progress.percent = currentProgress.percent
-          progress.text = `正在恢复${currentProgress.label} ${currentProgress.tableRestored}/${currentProgress.tableTotal} 条（累计 ${currentProgress.grandRestored}/${currentProgress.grandTotal}）`
+          restoreProgress.percent = currentProgress.percent
+          restoreProgress.text = `正在恢复${currentProgress.label} ${currentProgress.tableRestored}/${currentProgress.tableTotal} 条（累计 ${currentProgress.grandRestored}/${currentProgress.grandTotal}）`
         }),
       )
-      progress.visible = false
-      const lines = tables.flatMap(({ label, restored }) => (restored ? [formatCount(label, restored)] : []))
+      restoreProgress.visible = false
+      const lines = tables.flatMap(({ label, restored }) =>
+        restored ? [formatRecordCount(label, restored)] : [],
+      )
       await platform.feedback.ask({
         title: '恢复完成',
         content: [`已恢复 ${grandRestored} 条数据`, ...lines].join('\n'),
@@ -71,13 +73,13 @@ export function useDeletedRows() {
       platform.events.emit('refresh', { refresh: true })
     } catch (error) {
       console.error('[数据恢复] 恢复失败', error)
-      progress.visible = false
+      restoreProgress.visible = false
       platform.feedback.toast({ text: `恢复失败：${errorText(error)}`, duration: 3_000 })
     }
   }
 
   async function offerRestore(): Promise<void> {
-    if (progress.visible || isCounting) return
+    if (restoreProgress.visible || isCounting) return
     isCounting = true
     const restorableCounts = await countRestorableRows()
     isCounting = false
@@ -92,7 +94,7 @@ export function useDeletedRows() {
       return
     }
     const total = restorableCounts.reduce((sum, { count }) => sum + count, 0)
-    const lines = restorableCounts.map(({ label, count }) => formatCount(label, count))
+    const lines = restorableCounts.map(({ label, count }) => formatRecordCount(label, count))
     const conflictText = await withLoadingMask('统计中...', getConflictWarning)
     const isConfirmed = await platform.feedback.ask({
       title: '恢复已删除数据',
@@ -102,5 +104,5 @@ export function useDeletedRows() {
     if (isConfirmed) await restoreDeletedRows()
   }
 
-  return { progress, offerRestore }
+  return { progress: restoreProgress, offerRestore }
 }

@@ -15,8 +15,10 @@ export const isElderly = ({ certNumId }: FormRecord): boolean =>
   Number(getAnalysisIdCard(String(certNumId), 'age')) > ELDERLY_AGE_LIMIT
 
 /** Ignores values without a limit. Some servers send limits only for blood pressure, or leave them empty. */
-function classifyByLimits(...pairs: (readonly [value: unknown, limit: unknown])[]): string | undefined {
-  const comparablePairs = pairs.filter((pair) => isAtLeast(...pair) || isAtMost(...pair))
+function classifyByLimits(
+  ...valueLimitPairs: (readonly [value: unknown, limit: unknown])[]
+): string | undefined {
+  const comparablePairs = valueLimitPairs.filter((pair) => isAtLeast(...pair) || isAtMost(...pair))
   if (!comparablePairs.length) return undefined
   return comparablePairs.some((pair) => isAtLeast(...pair)) ? UNSATISFACTORY_CLASS : SATISFACTORY_CLASS
 }

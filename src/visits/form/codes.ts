@@ -48,7 +48,7 @@ export const residentMetCondition: FormCondition<'visitEffect'> = {
  * Returns the keys that say why the resident was missed, or none if the resident was met. A later visit doesn't repeat
  * them.
  */
-export const getMissedVisitKeys = (visit: FormRecord): string[] =>
+export const getMissedVisitReasonKeys = (visit: FormRecord): string[] =>
   wasResidentMet(visit) ? [] : ['visitEffect', 'noVisitReason', 'noVisitReasonOther', 'noVisitReasonOtherNot']
 
 /** Keys of a referral. A new visit doesn't repeat that of the last one. */

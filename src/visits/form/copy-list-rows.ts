@@ -9,7 +9,7 @@ const omitRowServerIds = (row: object) =>
   Object.fromEntries(Object.entries(row).filter(([key]) => !ROW_SERVER_ID_KEYS.includes(key)))
 
 /** Copies rows without their server identifiers, because the server assigns new ones to the copies. */
-export const copyMedicationRows = (rows: unknown): unknown[] =>
+export const copyRowsWithoutServerIds = (rows: unknown): unknown[] =>
   Array.isArray(rows) ? rows.map((row) => (row && typeof row === 'object' ? omitRowServerIds(row) : row)) : []
 
 /** Returns the record with copies of all its lists. */
@@ -17,6 +17,6 @@ export const copyListRows = (record: FormRecord): FormRecord =>
   Object.fromEntries(
     Object.entries(record).map(([key, value]) => [
       key,
-      Array.isArray(value) ? copyMedicationRows(value) : value,
+      Array.isArray(value) ? copyRowsWithoutServerIds(value) : value,
     ]),
   )

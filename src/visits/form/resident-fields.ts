@@ -37,7 +37,7 @@ export const isResidentKey = (key: string): boolean => RESIDENT_KEYS.includes(ke
  * Returns empty details to replace the former resident's. The visit can be saved at any moment, and must not combine two
  * residents.
  */
-const createBlankDetails = ({ record }: Form): FormRecord =>
+const createBlankResidentDetails = ({ record }: Form): FormRecord =>
   Object.fromEntries(RESIDENT_DETAIL_KEYS.flatMap((key) => (key in record ? [[key, '']] : [])))
 
 /** Setting `named` tells the page that the doctor has finished selecting the resident. */
@@ -50,7 +50,14 @@ const fillInResident = (
   form: Form,
   { residentName, certNumId, infoNum, specPopClass, sex }: Resident,
 ): void =>
-  setResident(form, { ...createBlankDetails(form), residentName, certNumId, infoNum, specPopClass, sex })
+  setResident(form, {
+    ...createBlankResidentDetails(form),
+    residentName,
+    certNumId,
+    infoNum,
+    specPopClass,
+    sex,
+  })
 
 /** Offers to create an archive for an unknown name. Returns false if the doctor leaves the visit to do so. */
 async function offerNewArchive(residentName: string): Promise<boolean> {
@@ -83,7 +90,7 @@ export const residentFields: readonly ResidentField<'residentName' | 'certNumId'
     key: 'residentName',
     by: 'residentName',
     marked: true,
-    on: { input: (form) => form.fill({ ...createBlankDetails(form), certNumId: '' }) },
+    on: { input: (form) => form.fill({ ...createBlankResidentDetails(form), certNumId: '' }) },
     settle(form, found) {
       if (typeof found === 'object') return fillInResident(form, found)
       return found.trim() && !form.record.certNumId ? offerNewArchive(found) : undefined
@@ -96,7 +103,7 @@ export const residentFields: readonly ResidentField<'residentName' | 'certNumId'
     by: 'certNumId',
     marked: true,
     placeholder: '请输入身份证号',
-    on: { input: (form) => form.fill(createBlankDetails(form)) },
+    on: { input: (form) => form.fill(createBlankResidentDetails(form)) },
     settle(form, found) {
       if (typeof found === 'object') return fillInResident(form, found)
       return setResident(form, { certNumId: normalizeAndCheckIdNumber(found) })

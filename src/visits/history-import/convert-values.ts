@@ -5,18 +5,18 @@ import { type KeyMapping, mapRecord } from '@/forms/map-record'
 import { getBodyMassIndex } from '@/forms/measurements/body-mass'
 import type { FormRecord } from '@/forms/types'
 import type { ImportField } from './fields'
-import type { ImportMapping, ValueMapping } from './mapping'
+import type { ImportMapping, SharedValueMapping } from './mapping'
 
 const isEmpty = isEmptyFor.import
 
-const toValueMappings = (mapping: ImportMapping[ImportField]): ValueMapping[] =>
+const toValueMappings = (mapping: ImportMapping[ImportField]): SharedValueMapping[] =>
   [mapping ?? []].flat().map((part) => (typeof part === 'string' ? { keys: [part] } : part))
 
-const getOptionItems = (options: NonNullable<ValueMapping['options']>) =>
+const getOptionItems = (options: NonNullable<SharedValueMapping['options']>) =>
   typeof options === 'string' ? partten[options] : options
 
 /** Translates a value from one mapping to another. Returns undefined if there is no equivalent. */
-function translateValue(value: unknown, from: ValueMapping, to: ValueMapping): unknown {
+function translateValue(value: unknown, from: SharedValueMapping, to: SharedValueMapping): unknown {
   if (from.options !== to.options) {
     if (!from.options || !to.options) return undefined
     return translateCodes(value, getOptionItems(from.options), getOptionItems(to.options)) || undefined
@@ -25,7 +25,7 @@ function translateValue(value: unknown, from: ValueMapping, to: ValueMapping): u
   return to.write && from.write !== to.write ? to.write(intermediateValue) : intermediateValue
 }
 
-function copyMappedValue(source: FormRecord, from: ValueMapping, to: ValueMapping): FormRecord {
+function copyMappedValue(source: FormRecord, from: SharedValueMapping, to: SharedValueMapping): FormRecord {
   const filledKey = from.keys.find((name) => !isEmpty(source[name]))
   if (!filledKey) return {}
   const keyMappings: KeyMapping[] = to.keys.map((name) => [

@@ -5,7 +5,7 @@ import { isEmptyFor } from '@/common/emptiness'
 import { type CarriedOverValues, findDateKey, getEnteredValues, getValueNature } from '@/forms/carry-over'
 import { type Field, type Form, type FormDefinition, type FormRecord, keysOf } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
-import { getMissedVisitKeys } from '../form/codes'
+import { getMissedVisitReasonKeys } from '../form/codes'
 import { copyListRows } from '../form/copy-list-rows'
 import { convertValue, getShownKeys } from './convert-values'
 import type { ImportField } from './fields'
@@ -104,16 +104,18 @@ export function resolveImportFields(context: ImportContext): ImportItem[] {
   }
   const enteredValues = getEnteredValues(form, openedValues)
   const isVisitSpecific = (key: string) => ['measured', 'own'].includes(getValueNature(definition, key))
-  const missedVisitKeys = getMissedVisitKeys(availableValues)
+  const missedVisitReasonKeys = getMissedVisitReasonKeys(availableValues)
   // The class for another disease says nothing about this one.
-  const otherDiseaseClassKeys = source === target ? [] : getShownKeys(target.followupClass)
+  const classKeysFromOtherDisease = source === target ? [] : getShownKeys(target.followupClass)
   const isMeasuredOnSameDay = (key: string) =>
     day === getFormDay(form) &&
     getValueNature(definition, key) === 'measured' &&
-    !otherDiseaseClassKeys.includes(key)
+    !classKeysFromOtherDisease.includes(key)
   const isStillValid = (key: string) =>
     isMeasuredOnSameDay(key) ||
-    (!isVisitSpecific(key) && getValueNature(definition, key) !== 'event' && !missedVisitKeys.includes(key))
+    (!isVisitSpecific(key) &&
+      getValueNature(definition, key) !== 'event' &&
+      !missedVisitReasonKeys.includes(key))
   const hasCurrentValue = (key: string) =>
     !isEmptyFor.import(record[key]) &&
     (key in enteredValues || (isVisitSpecific(key) && origins[key]?.day === undefined))

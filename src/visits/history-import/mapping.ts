@@ -4,7 +4,7 @@ import type { OptionItem, OptionListName } from '@/dictionary'
 import type { ValueConverter } from '@/forms/map-record'
 import type { ImportField } from './fields'
 
-export interface ValueMapping {
+export interface SharedValueMapping {
   /** All keys hold the same value. The form shows the first one. */
   keys: readonly string[]
   /** The option list that the value's codes are from. */
@@ -17,18 +17,20 @@ export interface ValueMapping {
 }
 
 /** The keys of one kind of visit for the values that all kinds share. A pair of values has two keys. */
-export type ImportMapping = Partial<Record<ImportField, string | ValueMapping | readonly [string, string]>>
+export type ImportMapping = Partial<
+  Record<ImportField, string | SharedValueMapping | readonly [string, string]>
+>
 
 export const mapToSameKeys = <Name extends ImportField>(...names: Name[]) =>
   Object.fromEntries(names.map((name) => [name, name])) as Record<Name, Name>
 
-export const mapCodedValue = (key: string, options: ValueMapping['options']): ValueMapping => ({
+export const mapCodedValue = (key: string, options: SharedValueMapping['options']): SharedValueMapping => ({
   keys: [key],
   options,
 })
 
 /** Maps a value that the form shows under one key, and the server reads under another. */
-export const mapShownKey = (shownKey: string, otherKey: string): ValueMapping => ({
+export const mapShownKey = (shownKey: string, otherKey: string): SharedValueMapping => ({
   keys: [shownKey, otherKey],
 })
 
@@ -37,4 +39,4 @@ export const findDoctorName: ValueConverter = (doctorNumber, source) =>
   source.flupDoc || getDoctorList().find(({ doctorNo }) => doctorNo === doctorNumber)?.name || ''
 
 /** The number identifies the doctor, and the name is copied with it. */
-export const doctorMapping: ValueMapping = { keys: ['flupDocId'], beside: { flupDoc: findDoctorName } }
+export const doctorMapping: SharedValueMapping = { keys: ['flupDocId'], beside: { flupDoc: findDoctorName } }

@@ -52,10 +52,10 @@ export function useEarlierVisits(
     },
   })
   /** Counts the loads, so that the result of an older one is dropped. */
-  let latestLoad = 0
+  let latestLoadNumber = 0
 
   /** The kinds of the resident's visits. That of the open visit comes first. */
-  const kinds = computed(() => {
+  const visitKinds = computed(() => {
     const kindsWithVisits = visitKindNames.filter((name) => visits.value.some(({ kind }) => kind === name))
     return kindsWithVisits.toSorted((a, b) => Number(b === kind.name) - Number(a === kind.name))
   })
@@ -83,17 +83,17 @@ export function useEarlierVisits(
   }
 
   async function loadVisits() {
-    const thisLoad = ++latestLoad
+    const loadNumber = ++latestLoadNumber
     isLoading.value = true
     const foundVisits = await readVisitHistory(getCertNumId())
-    if (thisLoad !== latestLoad) return
+    if (loadNumber !== latestLoadNumber) return
     isLoading.value = false
     visits.value = foundVisits
     await selectVisit(getLatestVisit(kind.name) ?? foundVisits[0])
   }
 
   function clearVisits() {
-    latestLoad++
+    latestLoadNumber++
     isLoading.value = false
     visits.value = []
     void selectVisit(undefined)
@@ -127,7 +127,7 @@ export function useEarlierVisits(
   return {
     visits,
     isLoading,
-    kinds,
+    kinds: visitKinds,
     getLatestVisit,
     selectedVisit,
     selectVisit,

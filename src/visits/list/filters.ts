@@ -17,7 +17,7 @@ import {
 import type { FilterCondition } from '@/lists/query/condition'
 import type { DayRange } from '@/lists/types'
 
-const NO_RANGE: DayRange = []
+const NO_DAY_RANGE: DayRange = []
 
 export const defaultVisitFilters = {
   searchText: '',
@@ -28,12 +28,12 @@ export const defaultVisitFilters = {
   append: '0',
   divisionId: '',
   /** The range of days on which the visit was saved. */
-  lastTime: NO_RANGE,
-  followupDateRange: NO_RANGE,
+  lastTime: NO_DAY_RANGE,
+  followupDateRange: NO_DAY_RANGE,
   followupDateTitle: '',
   followupDateQuarter: 0,
   followupDateMonth: 0,
-  nextFlupDateRange: NO_RANGE,
+  nextFlupDateRange: NO_DAY_RANGE,
   /** Shows all visits instead of each resident's latest one. */
   checked: false,
 }

@@ -68,14 +68,14 @@ const countsLatestVisitsOnly = ({
   (quarterComplete === '2' || nextFlupDateRange.length > 0) && uploadStatus === NO_FILTER
 
 /** Reads a page of the list. `extraContent` names further columns and form fields to read. */
-export async function readVisits<More extends object = object>(
+export async function readVisits<ExtraContent extends object = object>(
   { table, type }: VisitRecordKind,
   filters: VisitFilters,
   page: Pagination,
   extraContent: Partial<Pick<ListQuery, 'columns' | 'formFields'>> = {},
-): Promise<PagedRows<VisitRow & More>> {
+): Promise<PagedRows<VisitRow & ExtraContent>> {
   const { columns = [], formFields = [] } = extraContent
-  const { rows, total, listed } = await readListPage<StoredVisitRow & More>(
+  const { rows, total, listed } = await readListPage<StoredVisitRow & ExtraContent>(
     {
       table,
       kind: type === undefined ? [] : [{ column: 'type', operator: '=', values: [type] }],

@@ -45,7 +45,7 @@ export function createVisitListConfig({
 }: VisitListOptions): ListConfig<VisitRow, VisitFilters> {
   const kind = getVisitRecordKind(name)
   const { table, type, buttons } = kind
-  const visitsToCount = { tableName: table, type }
+  const countedTableAndType = { tableName: table, type }
   return {
     pageCode: buttons,
     ...(kind.tab && { tabs: () => h(KindTabs, { current: name, isList: true }) }),
@@ -55,8 +55,8 @@ export function createVisitListConfig({
       { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
       { control: 'choice', field: 'append', options: appendList },
       { control: 'choice', field: 'quarterComplete', options: quarterStatusList },
-      { control: 'quarter', field: 'followupDate', label: '随访时间', counted: visitsToCount },
-      { control: 'calendar', field: 'nextFlupDateRange', counted: visitsToCount },
+      { control: 'quarter', field: 'followupDate', label: '随访时间', counted: countedTableAndType },
+      { control: 'calendar', field: 'nextFlupDateRange', counted: countedTableAndType },
       { control: 'switch', field: 'checked', label: '查看历史' },
       { control: 'days', field: 'lastTime', label: '保存时间' },
       { control: 'days', field: 'followupDateRange', label: '随访时间' },

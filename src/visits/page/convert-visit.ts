@@ -10,7 +10,7 @@ import { findCounterpart } from '@/records/merge'
 import { mergeLists } from '@/records/store-record'
 import { parseRecord } from '@/records/stored-record'
 import {
-  getMissedVisitKeys,
+  getMissedVisitReasonKeys,
   hasCareEnded,
   isResidentTemporarilyLost,
   REFERRAL_KEYS,
@@ -87,7 +87,7 @@ export function mergeConvertedIntoStored(
   const keepsStoredOutcome =
     hasCareEnded(record) || (isResidentTemporarilyLost(convertedValues.record) && wasResidentMet(record))
   const outcomeKeys = keepsStoredOutcome
-    ? getMissedVisitKeys(hasCareEnded(record) ? record : convertedValues.record)
+    ? getMissedVisitReasonKeys(hasCareEnded(record) ? record : convertedValues.record)
     : []
   return mergeCarriedOverValues(
     storedValues,
@@ -135,7 +135,7 @@ export async function convertVisit(
   const sourceVisit = { ...parseRecord(query.data) }
   // On another day, the reasons for a missed visit or a referral no longer apply.
   if (from !== to)
-    for (const key of [...getMissedVisitKeys(sourceVisit), ...REFERRAL_KEYS]) delete sourceVisit[key]
+    for (const key of [...getMissedVisitReasonKeys(sourceVisit), ...REFERRAL_KEYS]) delete sourceVisit[key]
   const origins = { ...(query.origins as Origins | undefined) }
   const reactionKey = ['advDrugReac', 'adverseReactions'].find((key) => sourceVisit[key])
   // The description has the same origin as the reaction.

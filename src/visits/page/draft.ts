@@ -11,7 +11,7 @@ import type { VisitRecordKind } from '../kind'
 import { findVisitById, isDueVisit } from '../stored-visits'
 import type { OpenedVisit } from './open-visit'
 
-interface Draft {
+interface VisitDraft {
   /** The visit as opened or last saved. */
   open: OpenedVisit
   /** The form's values when the doctor left the page. */
@@ -20,9 +20,9 @@ interface Draft {
 }
 
 /** Drafts by ID number. The key is empty if no resident is selected yet. */
-type Drafts = Record<string, Draft>
+type DraftsByIdNumber = Record<string, VisitDraft>
 
-const isDraft = (value: unknown): value is Draft =>
+const isDraft = (value: unknown): value is VisitDraft =>
   isRecord(value) && isRecord(value.open) && isRecord(value.record)
 
 type KindWithTab = Pick<RecordKind, 'tab'>
@@ -31,7 +31,7 @@ type KindWithTab = Pick<RecordKind, 'tab'>
 const getDraftStorageKey = ({ draftKey }: NonNullable<RecordKind['tab']>) =>
   `${draftKey}:${getLoginInfo().account}`
 
-function readDrafts({ tab }: KindWithTab): Drafts {
+function readDrafts({ tab }: KindWithTab): DraftsByIdNumber {
   const storedDrafts = tab && platform.storage.get(getDraftStorageKey(tab))
   const drafts = isRecord(storedDrafts) ? storedDrafts : {}
   return Object.fromEntries(
@@ -39,13 +39,13 @@ function readDrafts({ tab }: KindWithTab): Drafts {
   )
 }
 
-function writeDrafts({ tab }: KindWithTab, drafts: Drafts): void {
+function writeDrafts({ tab }: KindWithTab, drafts: DraftsByIdNumber): void {
   if (!tab) return
   if (Object.keys(drafts).length) platform.storage.set(getDraftStorageKey(tab), drafts)
   else platform.storage.remove(getDraftStorageKey(tab))
 }
 
-export function storeDraft(kind: KindWithTab, draft: Draft): void {
+export function storeDraft(kind: KindWithTab, draft: VisitDraft): void {
   writeDrafts(kind, { ...readDrafts(kind), [normalizeIdNumber(draft.record.certNumId)]: draft })
 }
 
@@ -56,7 +56,7 @@ export function deleteDraft(kind: KindWithTab, certNumId: unknown): void {
 }
 
 /** Finds the draft of the resident or stored visit that a page opens. */
-export async function findDraft(kind: VisitRecordKind, query: PageQuery): Promise<Draft | undefined> {
+export async function findDraft(kind: VisitRecordKind, query: PageQuery): Promise<VisitDraft | undefined> {
   const { type, id, certNumId, data } = query
   // A copy or conversion starts from another visit, not from a draft.
   if (data || (id && type !== 'edit')) return undefined
@@ -70,11 +70,15 @@ export async function findDraft(kind: VisitRecordKind, query: PageQuery): Promis
   // Drafts of earlier versions have no origins, and may have the ID of a due visit. Without that ID they are saved as a
   // new visit.
   const isVisitStored = storedVisit && !isDueVisit(storedVisit)
-  const openedVisit = { ...open, origins: open.origins ?? {}, id: isVisitStored ? open.id : undefined }
-  return { open: openedVisit, record, origins }
+  const normalizedOpenedVisit = {
+    ...open,
+    origins: open.origins ?? {},
+    id: isVisitStored ? open.id : undefined,
+  }
+  return { open: normalizedOpenedVisit, record, origins }
 }
 
-const hasDraftChanged = ({ open, record }: Draft) =>
+const hasDraftChanged = ({ open, record }: VisitDraft) =>
   buildChangeSignature(record) !== buildChangeSignature(open.record)
 
 const allRecordKinds: readonly RecordKind[] = Object.values(recordKinds)

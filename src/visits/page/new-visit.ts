@@ -6,7 +6,7 @@ import { type CarriedOverValues, carryOver, findMissingDateKeys } from '@/forms/
 import { getSettingByPath } from '@/forms/conditions'
 import { type FormRecord, findField } from '@/forms/types'
 import { createEmptyTexts } from '@/records/blank'
-import { getMissedVisitKeys, REFERRAL_KEYS, wasResidentMet } from '../form/codes'
+import { getMissedVisitReasonKeys, REFERRAL_KEYS, wasResidentMet } from '../form/codes'
 import { copyListRows } from '../form/copy-list-rows'
 import { getUsualNextDate } from '../form/dates'
 import { findDoctorName } from '../history-import/mapping'
@@ -95,25 +95,25 @@ export function copyEarlierVisit(
   lastVisit: EarlierVisit,
   day = today(),
 ): CarriedOverValues {
-  const earlierVisit = { ...lastVisit, record: omitHistory(lastVisit, day) }
+  const visitWithoutHistory = { ...lastVisit, record: omitHistory(lastVisit, day) }
   const { blank, form } = kind
   const hiddenFields = getHiddenFields(kind, context)
   const hiddenKeys = Object.entries(KEYS_EMPTIED_WHEN_HIDDEN).flatMap(([key, keys]) =>
     hiddenFields[key] === true ? keys : [],
   )
   const keysWithoutField = OPTIONAL_MEASUREMENT_KEYS.filter((key) => !findField(form, key))
-  const missedVisitKeys = wasResidentMet(earlierVisit.record)
+  const keysAboutMissedVisit = wasResidentMet(visitWithoutHistory.record)
     ? []
-    : ['followupMeth', ...getMissedVisitKeys(earlierVisit.record)]
-  const omittedKeys = [...hiddenKeys, ...keysWithoutField, ...REFERRAL_KEYS, ...missedVisitKeys]
-  const keptEntries = Object.entries(earlierVisit.record).filter(
+    : ['followupMeth', ...getMissedVisitReasonKeys(visitWithoutHistory.record)]
+  const omittedKeys = [...hiddenKeys, ...keysWithoutField, ...REFERRAL_KEYS, ...keysAboutMissedVisit]
+  const keptEntries = Object.entries(visitWithoutHistory.record).filter(
     ([key]) => !omittedKeys.includes(key) && !findField(form, key)?.field.anew,
   )
-  const { record, origins } = carryOver(form, Object.fromEntries(keptEntries), earlierVisit.day, day)
-  const blankEntries = Object.keys(earlierVisit.record).map((key) => [key, blank[key] ?? ''])
+  const { record, origins } = carryOver(form, Object.fromEntries(keptEntries), visitWithoutHistory.day, day)
+  const blankEntries = Object.keys(visitWithoutHistory.record).map((key) => [key, blank[key] ?? ''])
   const dates = createVisitDates(kind, context, day)
   // The date of an undated finding stays empty, because today's date would be wrong.
-  const undatedKeys = findMissingDateKeys(form, record).filter((key) => dates[key])
+  const missingDateKeys = findMissingDateKeys(form, record).filter((key) => dates[key])
   // The doctor's name and number must belong together.
   const hasDoctor = 'flupDoc' in record || 'flupDocId' in record
   return {
@@ -123,13 +123,13 @@ export function copyEarlierVisit(
       ...(!hasDoctor && getDoctorFields(context)),
       ...dates,
       ...copyListRows(record),
-      ...createEmptyTexts(...undatedKeys),
+      ...createEmptyTexts(...missingDateKeys),
       ...(hasDoctor && { flupDoc: findDoctorName(record.flupDocId, record) }),
       ...getInstitutionFields(kind, context),
     },
     origins: {
       ...origins,
-      ...Object.fromEntries(undatedKeys.map((key) => [key, { text: '', day: earlierVisit.day }])),
+      ...Object.fromEntries(missingDateKeys.map((key) => [key, { text: '', day: visitWithoutHistory.day }])),
     },
   }
 }

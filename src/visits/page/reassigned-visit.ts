@@ -29,13 +29,13 @@ export function getReplacementValues(
     !isCarriedOver(key) &&
     !isSameValue(record[key], formerInitialValues.record[key]) &&
     !isDateWithoutFinding(definition, record, key)
-  const valueGroups = definition.cards
+  const relatedKeyGroups = definition.cards
     .flatMap(({ fields }) => fields.flatMap((field) => getValueGroups(definition, field)))
     .map(({ keys, dayKey }) => [...keys, ...(dayKey ? [dayKey] : [])])
   const enteredKeys = Object.keys(record).filter(isEntered)
   const keptKeys = new Set([
     ...enteredKeys,
-    ...valueGroups.filter((keys) => keys.some(isEntered)).flat(),
+    ...relatedKeyGroups.filter((keys) => keys.some(isEntered)).flat(),
     ...getRequiredAnswerKeys(form, enteredKeys, newInitialRecord),
   ])
   if (kind.classedBy?.some((key) => keptKeys.has(key))) keptKeys.add('followupClass')

@@ -19,7 +19,7 @@ import { wasResidentMet } from '../form/codes'
 import { RESIDENT_DETAIL_KEYS } from '../form/resident-fields'
 import { getVisitRecordKind, type VisitKind, type VisitTable } from '../kind'
 import { findSameDayFollowUpRecordId } from '../same-day'
-import { readVisitDates, type StoredVisit, toVisitColumns, visitToForm } from '../stored-visits'
+import { readVisitOptions, type StoredVisit, toVisitColumns, visitToForm } from '../stored-visits'
 import { extractFirstVisitMark } from './open-visit'
 import { getListKeys, mergeFormIntoVisit } from './second-visit'
 
@@ -98,7 +98,7 @@ function getBlanksForOutdatedValues({ blank }: VisitKind, { definition, origins,
   return Object.fromEntries(keys.map((key) => [key, blank[key] ?? '']))
 }
 
-async function findVisitOnSameDay(
+async function findVisitIdOnSameDay(
   kind: VisitKind,
   record: FormRecord,
   followupDate: number,
@@ -131,7 +131,7 @@ async function ensureDayIsFree(
   const hasDayOrResidentChanged =
     storedTimeToDay(visit.followupDate) !== storedTimeToDay(followupDate) ||
     !isSameIdNumber(visit.certNumId, record.certNumId)
-  if (hasDayOrResidentChanged && (await findVisitOnSameDay(kind, record, followupDate, Number(visit.id)))) {
+  if (hasDayOrResidentChanged && (await findVisitIdOnSameDay(kind, record, followupDate, Number(visit.id)))) {
     throw new UserFacingError('该日期已存在随访记录，请修改随访日期')
   }
 }
@@ -204,7 +204,7 @@ export async function saveVisit(
         await ensureDayIsFree(kind, visit, recordToSave, followupDate)
         return visit
       }
-      const sameDayVisitId = await findVisitOnSameDay(kind, recordToSave, followupDate)
+      const sameDayVisitId = await findVisitIdOnSameDay(kind, recordToSave, followupDate)
       if (sameDayVisitId === undefined)
         return findDeletedVisitOfDay(tx, { table, type }, recordToSave.certNumId, followupDate)
       return (await tx.findModel<TableRow<VisitTable>>(table, 'id = ?', [sameDayVisitId]))[0]
@@ -217,8 +217,8 @@ export async function saveVisit(
     }),
   })
   // Searches for other visits only now, because the doctor may have selected the resident late.
-  const visitDates = await readVisitDates({ table, type }, toText(recordToSave.certNumId))
-  const hasOtherVisits = visitDates.some((other) => other.id !== saved.id)
+  const datedVisits = await readVisitOptions({ table, type }, toText(recordToSave.certNumId))
+  const hasOtherVisits = datedVisits.some((other) => other.id !== saved.id)
   const formerVisit = extractFirstVisitMark((before && visitToForm(kind, before)) ?? {})
   const isSecondVisitOfDay = id === undefined && before !== undefined && !isDeleted(before)
   const isUnchanged = (key: string) =>

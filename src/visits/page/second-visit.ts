@@ -7,7 +7,7 @@ import { getConditionKeys, getFieldConditions, omitInapplicableValues } from '@/
 import { type Form, type FormRecord, findField, keysOf } from '@/forms/types'
 import { mergeLists } from '@/records/store-record'
 import { isSameValue } from '@/records/versions'
-import { getMissedVisitKeys, wasResidentMet } from '../form/codes'
+import { getMissedVisitReasonKeys, wasResidentMet } from '../form/codes'
 import { getDefaultNextDate } from '../form/dates'
 import { isResidentKey } from '../form/resident-fields'
 import type { VisitKind } from '../kind'
@@ -38,7 +38,7 @@ export function markAsMet(
   storedRecord: FormRecord,
   { visitEffect, followupMeth, nextFlupDate, flupDocId, flupDoc = '' }: FormRecord,
 ): FormRecord {
-  const outdatedKeys = ['followupMeth', ...getMissedVisitKeys(storedRecord)].filter(
+  const outdatedKeys = ['followupMeth', ...getMissedVisitReasonKeys(storedRecord)].filter(
     (key) => key in storedRecord,
   )
   return {

@@ -5,7 +5,7 @@ import { $toast } from '@/common/toast'
 import type { CarriedOverValues } from '@/forms/carry-over'
 import type { Form } from '@/forms/types'
 import { getVisitRecordKind, type VisitKind } from '../kind'
-import { findVisitById, readVisitDates, type VisitOption, visitToForm } from '../stored-visits'
+import { findVisitById, readVisitOptions, type VisitOption, visitToForm } from '../stored-visits'
 
 export function useVisitHistory(kind: VisitKind, form: Form, rowId: Ref<number | undefined>) {
   const recordKind = getVisitRecordKind(kind.name)
@@ -14,9 +14,9 @@ export function useVisitHistory(kind: VisitKind, form: Form, rowId: Ref<number |
   /** The values of the open visit while the form shows an earlier one. */
   let editedVisit: CarriedOverValues | undefined
   /** Lets the doctor still undo typos in the edited visit after viewing another one. */
-  let undoEntries: Form['undoEntries'] = new Map()
+  let savedUndoEntries: Form['undoEntries'] = new Map()
   /** Counts the requests, so that the result of an older one is dropped. */
-  let latestRequest = 0
+  let latestRequestNumber = 0
 
   const getCertNumId = () => String(form.record.certNumId ?? '')
   const copyFormValues = (): CarriedOverValues => ({
@@ -26,17 +26,17 @@ export function useVisitHistory(kind: VisitKind, form: Form, rowId: Ref<number |
 
   async function loadVisitDates(): Promise<void> {
     const idNumber = getCertNumId()
-    const visitDates = await readVisitDates(recordKind, idNumber).catch((error) => {
+    const visitOptions = await readVisitOptions(recordKind, idNumber).catch((error) => {
       console.warn('读取历史随访失败', errorText(error))
       return []
     })
-    if (idNumber === getCertNumId()) visits.value = visitDates
+    if (idNumber === getCertNumId()) visits.value = visitOptions
   }
 
   async function returnToOpenVisit(): Promise<void> {
     if (!editedVisit) return
     form.load(editedVisit.record, editedVisit.origins)
-    for (const [handler, undoEntry] of undoEntries) form.undoEntries.set(handler, undoEntry)
+    for (const [handler, undoEntry] of savedUndoEntries) form.undoEntries.set(handler, undoEntry)
     // Watchers of the record run now, while the form is still locked.
     await nextTick()
     editedVisit = undefined
@@ -46,14 +46,14 @@ export function useVisitHistory(kind: VisitKind, form: Form, rowId: Ref<number |
 
   /** Shows an earlier visit. Returns to the edited one if `id` is undefined or belongs to it. */
   async function viewVisit(id?: number): Promise<void> {
-    const thisRequest = ++latestRequest
+    const requestNumber = ++latestRequestNumber
     if (id === undefined || id === rowId.value) return returnToOpenVisit()
     const idNumber = getCertNumId()
     const visit = await findVisitById(recordKind, id).catch(() => undefined)
-    if (thisRequest !== latestRequest || idNumber !== getCertNumId()) return
+    if (requestNumber !== latestRequestNumber || idNumber !== getCertNumId()) return
     const record = visit && visitToForm(kind, visit)
     if (!record) return $toast('数据解析失败')
-    if (!editedVisit) undoEntries = new Map(form.undoEntries)
+    if (!editedVisit) savedUndoEntries = new Map(form.undoEntries)
     editedVisit ??= copyFormValues()
     form.load(record)
     viewedId.value = id

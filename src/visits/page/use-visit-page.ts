@@ -35,7 +35,7 @@ import { useVisitHistory } from './use-visit-history'
 
 const MISSED_VISIT_REQUIRED_KEYS = ['residentName', 'certNumId', 'followupDate', 'followupMeth']
 
-function createRules(kind: VisitKind, form: Form): ValidationRules {
+function createVisitRules(kind: VisitKind, form: Form): ValidationRules {
   const ruleEntries = Object.entries({ certNumId: required('请先确认个人信息'), ...kind.rules(form) })
   // An outcome counts only if the form shows it.
   const isMissed = !wasResidentMet(form.record) && form.shownKeys().includes('visitEffect')
@@ -101,7 +101,7 @@ export function useVisitPage(kind: VisitKind) {
    * Replaces the former resident's values after the visit was reassigned. A new visit has such values only if they were
    * imported.
    */
-  async function onReassigned(former: ResidentIdentity): Promise<void> {
+  async function onReassigned(formerResident: ResidentIdentity): Promise<void> {
     const { certNumId } = form.record
     const currentVisit = { id: rowId.value, day: getFormDay(form) }
     const findInitialValues = async (idNumber: unknown) => {
@@ -112,7 +112,7 @@ export function useVisitPage(kind: VisitKind) {
       })
     }
     const [formerInitialValues, newInitialValues] = await Promise.all([
-      findInitialValues(former.certNumId),
+      findInitialValues(formerResident.certNumId),
       findInitialValues(certNumId),
     ])
     const hasImportedValues = Object.values(form.origins).some(({ day }) => day)
@@ -176,7 +176,7 @@ export function useVisitPage(kind: VisitKind) {
       await history.view()
       return true
     },
-    rules: () => createRules(kind, form),
+    rules: () => createVisitRules(kind, form),
     showFailures: kind.showFailures && ((failures) => kind.showFailures!(form, failures)),
     save: saveOpenVisit,
     async onSaved() {

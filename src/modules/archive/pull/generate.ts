@@ -24,7 +24,7 @@ import { toProfileRow } from '@/sync/download/to-rows'
 import { mergeRequestedRecords } from '@/sync/merge/merge-rows'
 import { saveGeneratedVisit } from '@/visits/deleted-visits'
 import {
-  getMissedVisitKeys,
+  getMissedVisitReasonKeys,
   isClassDerived,
   VISIT_AT_CLINIC_CODE,
   VISIT_BY_PHONE_CODE,
@@ -201,7 +201,7 @@ async function createOrUpdateVisit(tx: Tx, kind: GeneratedVisitKind, source: Vis
     ? mergeValuesIntoVisit(storedRecord, checkupValues, [kind.drugs])
     : createVisit(kind, source)
   // A resident with a check-up was met, so the reasons for a missed visit are cleared.
-  const missedVisitKeys = getMissedVisitKeys(record)
+  const missedVisitKeys = getMissedVisitReasonKeys(record)
   for (const key of missedVisitKeys) record[key] = ''
   if (String(record.followupMeth) === VISIT_BY_PHONE_CODE && !fillsOnlyGaps)
     record.followupMeth = VISIT_AT_CLINIC_CODE

@@ -57,7 +57,7 @@ const getSortNumber = ({ sort }: MedicineTypeNode) => {
   return Number.isNaN(sortNumber) ? Number.POSITIVE_INFINITY : sortNumber
 }
 
-const sortNodes = (nodes: readonly MedicineTypeNode[]) =>
+const sortTypeNodes = (nodes: readonly MedicineTypeNode[]) =>
   nodes.toSorted((a, b) => (getSortNumber(a) === getSortNumber(b) ? 0 : getSortNumber(a) - getSortNumber(b)))
 
 export interface MedicineTypeGroup {
@@ -67,12 +67,12 @@ export interface MedicineTypeGroup {
 
 /** Returns the types of drugs by disease. Types without subtypes form the last group. */
 export function getMedicineTypes(): MedicineTypeGroup[] {
-  const nodes = sortNodes(getDownloadedTypes() ?? drugDefaultData)
+  const nodes = sortTypeNodes(getDownloadedTypes() ?? drugDefaultData)
   const nodesWithChildren = nodes.filter(({ children }) => children?.length)
   const nodesWithoutChildren = nodes.filter((node) => !nodesWithChildren.includes(node))
   const groups = nodesWithChildren.map((node) => ({
     title: toOption(node).text,
-    types: sortNodes(node.children ?? []).map(toOption),
+    types: sortTypeNodes(node.children ?? []).map(toOption),
   }))
   return nodesWithoutChildren.length
     ? [...groups, { title: '其他种类', types: nodesWithoutChildren.map(toOption) }]
@@ -81,12 +81,12 @@ export function getMedicineTypes(): MedicineTypeGroup[] {
 
 const listTypeCodesAndNames = (
   nodes: readonly MedicineTypeNode[],
-  parent = '',
+  parentName = '',
 ): [code: string, name: string][] =>
   nodes.flatMap((node) => {
     const { value, text } = toOption(node)
     return [
-      [value, parent ? `${parent} / ${text}` : text],
+      [value, parentName ? `${parentName} / ${text}` : text],
       ...listTypeCodesAndNames(node.children ?? [], text),
     ]
   })
@@ -104,11 +104,17 @@ export function getMedicineTypeName(code: string): string {
 /**
  * Each kind of visit has its own key for the drug type. A row that was copied from another kind keeps the former key.
  */
-const TYPE_KEYS = ['medicationType', 'hyptensMedicineType', 'diabatesMedicineType']
+const DRUG_TYPE_KEYS = ['medicationType', 'hyptensMedicineType', 'diabatesMedicineType']
 
-export const getMedicineType = (row: Record<string, unknown>, ownKey: string): string =>
-  String([ownKey, ...TYPE_KEYS].map((key) => row[key]).find(Boolean) ?? '')
+export const getMedicineType = (row: Record<string, unknown>, currentTypeKey: string): string =>
+  String([currentTypeKey, ...DRUG_TYPE_KEYS].map((key) => row[key]).find(Boolean) ?? '')
 
 /** Returns the type under all keys that the row has. Otherwise its old type would reappear. */
-export const createMedicineTypeFields = (row: Record<string, unknown>, ownKey: string, code: string) =>
-  Object.fromEntries([ownKey, ...TYPE_KEYS.filter((key) => key in row)].map((key) => [key, code]))
+export const createMedicineTypeFields = (
+  row: Record<string, unknown>,
+  currentTypeKey: string,
+  code: string,
+) =>
+  Object.fromEntries(
+    [currentTypeKey, ...DRUG_TYPE_KEYS.filter((key) => key in row)].map((key) => [key, code]),
+  )
