@@ -77,12 +77,8 @@ it('doesn’t mark a value as copied if the visit already has the same one', asy
 })
 
 it.each([
-  { what: 'the open visit itself, and keeps the weight’s origin', editing: true, weightFrom: '2033-03-05' },
-  {
-    what: 'another visit of the same day, and removes the weight’s origin',
-    editing: false,
-    weightFrom: undefined,
-  },
+  { what: 'this visit: keeps the weight’s origin', editing: true, weightFrom: '2033-03-05' },
+  { what: 'another visit: removes the origin', editing: false, weightFrom: undefined },
 ])('imports the date of a finding from $what', async ({ editing, weightFrom }) => {
   const storedRecord = { currentWeight: '60', dailySmokingNum: '20', glyHemo: '6.8', checkDate: '2033-03-05' }
   await editModel('followUp', 'id = 2', { data: JSON.stringify(storedRecord) })
