@@ -34,10 +34,10 @@ function maybeRunVacuumFallback(): void {
 }
 
 async function runVacuumWithEvidence(reason: string): Promise<void> {
-  const bytes = await getDbFileBytes()
+  const databaseBytes = await getDbFileBytes()
   const startedAt = Date.now()
   if (!(await vacuumDatabase())) return
-  const dbMB = Math.round(bytes / 1_048_576)
+  const dbMB = Math.round(databaseBytes / 1_048_576)
   fileLogger.warn('DB-LOCK', 'VACUUM 完成', { reason, costMs: Date.now() - startedAt, dbMB })
 }
 

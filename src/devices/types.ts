@@ -3,7 +3,7 @@
  *
  * - `useReadings(devTypes, onReading)` in `use-readings.ts` to receive readings, and to learn whether each certainly
  *   belongs to the page's resident. `useLungTests(onTest)` does the same for the spirometer. Both search for the devices
- *   while the page is shown. `useDevicePage(devTypes)` only searches.
+ *   while the page is shown. `useDeviceSearch(devTypes)` only searches.
  * - `useDeviceConnection(devType)` in `use-device-connection.ts` to show the connection state of a device, and to
  *   connect it.
  * - `useBindList()` in `bind-list.ts` to list the bound devices, and `askForDevice`, `bindDevice` and `unbindDevice` in
@@ -285,7 +285,7 @@ export interface CopdLungFunctionRecord {
 }
 
 /**
- * Driver for "COPD-RESP". Connects only while a page needs it (`useDevicePage`) or the doctor asks for it. The event
+ * Driver for "COPD-RESP". Connects only while a page needs it (`useDeviceSearch`) or the doctor asks for it. The event
  * "copdRecord" reports new records.
  */
 export interface SpirometerDriver extends DeviceDriver {

@@ -9,7 +9,7 @@ import { devicesByType } from './supported-devices'
 import type { ConnectableDeviceType, CopdLungFunctionRecord, DeviceReading, ReadingType } from './types'
 
 /** Searches for these devices more often while the page is on top. */
-export function useDevicePage(devTypes: readonly ConnectableDeviceType[]): void {
+export function useDeviceSearch(devTypes: readonly ConnectableDeviceType[]): void {
   const setPageActive = (active: boolean) => {
     for (const devType of devTypes) devicesByType[devType].reconnector.setPageActive(active)
   }
@@ -81,7 +81,7 @@ function useResidentCheck(pageResident: PageResident) {
 }
 
 /**
- * Searches for the devices like `useDevicePage`, and passes on readings that arrive while the page is on top.
+ * Searches for the devices like `useDeviceSearch`, and passes on readings that arrive while the page is on top.
  * `isFromResident` is true if the reading certainly belongs to the page's resident. Otherwise the doctor must decide.
  */
 export function useReadings<Type extends ReadingType>(
@@ -89,7 +89,7 @@ export function useReadings<Type extends ReadingType>(
   onReading: (reading: DeviceReading<Type>, isFromResident: boolean) => void,
   pageResident = NO_RESIDENT,
 ): void {
-  useDevicePage(devTypes)
+  useDeviceSearch(devTypes)
   const { page, isFromResident } = useResidentCheck(pageResident)
   onScopeDispose(
     platform.events.on('getBleValue', ({ data }) => {
@@ -109,7 +109,7 @@ export function useLungTests(
   onTest: (record: CopdLungFunctionRecord, isFromResident: boolean) => void,
   pageResident: PageResident,
 ): void {
-  useDevicePage(['COPD-RESP'])
+  useDeviceSearch(['COPD-RESP'])
   const { page, isFromResident } = useResidentCheck(pageResident)
   onScopeDispose(
     platform.events.on('copdRecord', (record) => {

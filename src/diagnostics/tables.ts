@@ -3,7 +3,7 @@ import { pageModel, sqlModel } from '@/database/connection'
 import { escapeSqliteStringLiteral as quote } from '@/database/literals'
 import type { SqlRow } from '@/platform'
 
-export const PAGE_SIZE = 10
+export const ROWS_PER_PAGE = 10
 const SEARCHABLE_COLUMNS = ['certNumId', 'residentName', 'data']
 
 export interface TableWithCount {
@@ -44,7 +44,7 @@ export async function readTablePage(table: string, search: string, pageNumber: n
   const total = await countRows(table, searchCondition, searchValues)
   const rows = await pageModel(
     table,
-    { column: '*', where: searchCondition, count: PAGE_SIZE, number: pageNumber },
+    { column: '*', where: searchCondition, count: ROWS_PER_PAGE, number: pageNumber },
     searchValues,
   )
   return { columns, rows, total }

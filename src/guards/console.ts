@@ -100,16 +100,16 @@ function printIfAllowed(method: ConsoleMethod, printOriginal: PrintFunction, arg
     return
   }
   const shownArgs = shortenArgs(args)
-  const critical = level === 'error'
+  const isCritical = level === 'error'
   const messageKey = shownArgs
     .slice(0, 1)
     .map((firstArg) => (typeof firstArg === 'object' ? '{}' : String(firstArg)))
-  if (!logGovernor.admit({ channel: 'console', level, critical, key: messageKey })) return
+  if (!logGovernor.admit({ channel: 'console', level, critical: isCritical, key: messageKey })) return
   const start = performance.now()
   try {
     printOriginal(...shownArgs)
   } finally {
-    logGovernor.reportCost(performance.now() - start, critical)
+    logGovernor.reportCost(performance.now() - start, isCritical)
   }
 }
 

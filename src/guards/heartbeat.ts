@@ -4,7 +4,7 @@ import { createRingBuffer } from '@/common/ring-buffer'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { getPageStack } from '@/navigation/page-stack'
-import { countPendingWork, getRunSec, readHeapMB } from './readings'
+import { countPendingWork, getSecondsSinceStart, readHeapMB } from './readings'
 import { repeatWhileVisible } from './repeat-while-visible'
 
 const LOG_TAG = 'UI-HEARTBEAT'
@@ -30,7 +30,7 @@ function recordHeartbeat(lateMs: number): void {
   const { depth, paths } = getPageStack()
   const snapshot: HeartbeatSnapshot = {
     at: Date.now(),
-    runSec: getRunSec(),
+    runSec: getSecondsSinceStart(),
     beats: heartbeatStats.beats,
     depth,
     page: paths.at(-1) ?? '',

@@ -22,7 +22,7 @@ export function readHeapMB(): { heapMB?: number } {
 }
 
 /** Seconds since the application was opened. */
-export const getRunSec = (): number => Math.round(performance.now() / 1000)
+export const getSecondsSinceStart = (): number => Math.round(performance.now() / 1000)
 
 const sumCounts = (counts: Record<string, number>) =>
   Object.values(counts).reduce((total, count) => total + count, 0)

@@ -64,14 +64,14 @@ const toOtherVisitReactionCode: ValueConverter = (code) =>
   (REACTION_CODES_IN_OTHER_VISITS[String(code)] ?? code)
 
 /** Copies the description together with the code, even if it is empty. */
-const getReactionDescription: ValueConverter = (_, { advDrugReacDescr }) => advDrugReacDescr
+const getAdverseReactionDescription: ValueConverter = (_, { advDrugReacDescr }) => advDrugReacDescr
 
 const TO_HYPERTENSION_VISIT_MAPPINGS: readonly KeyMapping[] = [
   ...SHARED_KEY_MAPPINGS,
   ...REFERRAL_MAPPINGS,
   ...HYPERTENSION_KEY_PAIRS.map(([hypertension, others]): KeyMapping => [others, hypertension]),
   ['adverseReactions', 'advDrugReac', toHypertensionVisitReactionCode],
-  ['adverseReactions', 'advDrugReacDescr', getReactionDescription],
+  ['adverseReactions', 'advDrugReacDescr', getAdverseReactionDescription],
 ]
 
 const FROM_HYPERTENSION_VISIT_MAPPINGS: readonly KeyMapping[] = [
@@ -85,7 +85,7 @@ interface ConversionSettings {
   syncDrugstat?: unknown
 }
 
-const createConverter =
+const createVisitConverter =
   (mappings: readonly KeyMapping[], drugListKey: string, newDrugListKey: string) =>
   (record: FormRecord, { syncDrugstat }: ConversionSettings): FormRecord =>
     mapRecord(
@@ -102,21 +102,21 @@ const HYPERTENSION_DRUG_LIST_KEY = 'hyptensFollowUpCurdrugstatList'
 const DIABETES_DRUG_LIST_KEY = 'diabatesFollowUpCurdrugstatList'
 const COPD_DRUG_LIST_KEY = 'copdFollowUpCurdrugstatList'
 
-export const DmToHbp = createConverter(
+export const DmToHbp = createVisitConverter(
   TO_HYPERTENSION_VISIT_MAPPINGS,
   DIABETES_DRUG_LIST_KEY,
   HYPERTENSION_DRUG_LIST_KEY,
 )
-export const HbpToDm = createConverter(
+export const HbpToDm = createVisitConverter(
   [
     ...FROM_HYPERTENSION_VISIT_MAPPINGS,
     ...REFERRAL_MAPPINGS,
-    ['advDrugReac', 'advDrugReacDescr', getReactionDescription],
+    ['advDrugReac', 'advDrugReacDescr', getAdverseReactionDescription],
   ],
   HYPERTENSION_DRUG_LIST_KEY,
   DIABETES_DRUG_LIST_KEY,
 )
-export const HbpToCopd = createConverter(
+export const HbpToCopd = createVisitConverter(
   FROM_HYPERTENSION_VISIT_MAPPINGS,
   HYPERTENSION_DRUG_LIST_KEY,
   COPD_DRUG_LIST_KEY,
@@ -126,10 +126,10 @@ export const HbpToCopd = createConverter(
  * Creates a converter between diabetes and COPD. Going via hypertension drops the values of fields that only one of them
  * has.
  */
-const createConverterViaHypertension =
+const createVisitConverterViaHypertension =
   (convertFromHypertension: typeof HbpToDm) =>
   (record: FormRecord, settings: ConversionSettings): FormRecord =>
     convertFromHypertension(DmToHbp(record, settings), settings)
 
-export const CopdToDm = createConverterViaHypertension(HbpToDm)
-export const DmToCopd = createConverterViaHypertension(HbpToCopd)
+export const CopdToDm = createVisitConverterViaHypertension(HbpToDm)
+export const DmToCopd = createVisitConverterViaHypertension(HbpToCopd)

@@ -160,7 +160,7 @@ function createBloodPressureMonitor(): BloodPressureDriver & ManagedDriver {
     const measurement = findRunningMeasurement(session)
     // A value that arrives earlier is a stored one: the monitor is still measuring.
     const endsRunningMeasurement = measurement !== undefined && now - measurement.at > MIN_MEASUREMENT_MS
-    const times = determineMeasurementTimes(session.deviceId, {
+    const measurementTimes = determineMeasurementTimes(session.deviceId, {
       message: bytes,
       clock: frame.clock,
       askedAt: Math.max(recordsRequestedAt, listeningSince),
@@ -170,13 +170,13 @@ function createBloodPressureMonitor(): BloodPressureDriver & ManagedDriver {
     })
     if (endsRunningMeasurement) runningMeasurement = undefined
     updateProgress({ ...IDLE_PROGRESS, cmdState: progress.cmdState && 'ok', lastMeasureAt: now })
-    if (!times) return
+    if (!measurementTimes) return
     const values = toPressureValues(frame)
-    const isNewResult = now - times.measuredAt < RESULT_DISPLAY_MS
+    const isNewResult = now - measurementTimes.measuredAt < RESULT_DISPLAY_MS
     if (isNewResult && frame.issues.length) {
       showFailure({ message: `测量异常：${frame.issues.join('、')}`, fix: '请按提示调整后重新测量', tag: '' })
     } else if (isNewResult && !values) showFailure({ message: '没有测得血压', fix: '请重新测量', tag: '' })
-    if (values) emitReading('YUWELL-BPM', session, values, times)
+    if (values) emitReading('YUWELL-BPM', session, values, measurementTimes)
   }
 
   function onNotice(bytes: Uint8Array, session: DeviceSession): void {

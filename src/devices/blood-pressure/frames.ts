@@ -9,7 +9,7 @@ export const MAX_MEASUREMENT_MS = 50_000
 /** In mmHg. Cuffs don't reach more. */
 const MAX_PRESSURE_MMHG = 300
 
-const ISSUE_TEXTS: readonly (readonly [bit: number, text: string])[] = [
+const MEASUREMENT_ISSUE_TEXTS: readonly (readonly [bit: number, text: string])[] = [
   [1, '袖带缠绕过松'],
   [0, '测量中身体移动'],
   [2, '脉搏不齐'],
@@ -32,9 +32,9 @@ export function parsePressureFrame(bytes: Uint8Array): PressureFrame | undefined
   const [flags = 0] = bytes
   if (bytes.length < 7) return undefined
   const hasFlag = (bit: number) => Boolean(flags & (1 << bit))
-  const readRounded = (at: number, factor = 1) => Math.round((readShortFloat(bytes, at) ?? 0) * factor)
+  const readRoundedValue = (at: number, factor = 1) => Math.round((readShortFloat(bytes, at) ?? 0) * factor)
   const readPressure = (at: number) =>
-    keepInRange(readRounded(at, hasFlag(0) ? MMHG_PER_KPA : 1), 1, MAX_PRESSURE_MMHG)
+    keepInRange(readRoundedValue(at, hasFlag(0) ? MMHG_PER_KPA : 1), 1, MAX_PRESSURE_MMHG)
 
   // A frame may be cut off. Incomplete fields are undefined.
   let byteOffset = 7
@@ -44,7 +44,7 @@ export function parsePressureFrame(bytes: Uint8Array): PressureFrame | undefined
     return byteOffset <= bytes.length ? read(byteOffset - length) : undefined
   }
   const clockTime = hasFlag(1) ? (readField(1, 7, (start) => readDateTime(bytes, start)) ?? 0) : undefined
-  const pulse = readField(2, 2, (start) => keepPlausiblePulse(readRounded(start)))
+  const pulse = readField(2, 2, (start) => keepPlausiblePulse(readRoundedValue(start)))
   readField(3, 1, () => undefined)
   const statusFlags = readField(4, 2, (start) => readUint16(bytes, start)) ?? 0
 
@@ -54,7 +54,7 @@ export function parsePressureFrame(bytes: Uint8Array): PressureFrame | undefined
     meanArterial: readPressure(5),
     pulse,
     clock: clockTime,
-    issues: ISSUE_TEXTS.filter(([bit]) => statusFlags & (1 << bit)).map(([, text]) => text),
+    issues: MEASUREMENT_ISSUE_TEXTS.filter(([bit]) => statusFlags & (1 << bit)).map(([, text]) => text),
   }
 }
 
@@ -67,7 +67,7 @@ export function toPressureValues(frame: PressureFrame): MeasuredValues['YUWELL-B
 
 export const MONITOR_COMMANDS = { start: [0x01, 0x03, 0x5a], stop: [0x01, 0x03, 0xa5] } as const
 
-const FAILURE_TEXTS: Readonly<Record<number, readonly [reason: string, fix: string]>> = {
+const MEASUREMENT_FAILURE_TEXTS: Readonly<Record<number, readonly [reason: string, fix: string]>> = {
   4: ['脉搏检测错误', '重新佩戴袖带后测量'],
   5: ['袖带绑法不对或漏气', '重新佩戴或更换袖带后重测'],
   6: ['手臂身体乱动', '保持静止后重新测量'],
@@ -88,7 +88,7 @@ export function parseMonitorNotice(bytes: Uint8Array): 'started' | MeasurementFa
   if (bytes[0] !== 0x01) return undefined
   const errorCode = bytes.length >= 4 ? bytes.at(-1)! : undefined
   const tag = errorCode === undefined ? '' : `error-${errorCode}`
-  const failureTexts = FAILURE_TEXTS[errorCode ?? -1]
+  const failureTexts = MEASUREMENT_FAILURE_TEXTS[errorCode ?? -1]
   if (!failureTexts) return { message: '测量异常', fix: '请重新测量', tag }
   return { message: `测量异常：${failureTexts[0]}`, fix: failureTexts[1], tag }
 }

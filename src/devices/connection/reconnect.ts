@@ -99,7 +99,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
    */
   function getNextSearchPause(): { ms: number; text?: string } | undefined {
     const now = Date.now()
-    const withRetryText = (ms: number) => ({ ms, text: `未连接，${ms / 1000}s 后重试` })
+    const createPauseWithText = (ms: number) => ({ ms, text: `未连接，${ms / 1000}s 后重试` })
     if (isJustLost()) return { ms: getPause(SEARCH_PAUSES_AFTER_LOSS_MS, searchPauseIndexAfterLoss++) }
     setConnectionLostAt(0)
     if (forcedRetrySince && now - forcedRetrySince > FORCED_RETRY_PERIOD_MS) {
@@ -109,12 +109,12 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
     if (forcedRetrySince || (isPageActive && pageMissCount < policy.pageMissLimit)) {
       return emptyScanCount < EMPTY_SCAN_LIMIT
         ? { ms: URGENT_SEARCH_PAUSE_MS, text: '正在搜索设备…' }
-        : withRetryText(PAUSE_AFTER_EMPTY_SCANS_MS)
+        : createPauseWithText(PAUSE_AFTER_EMPTY_SCANS_MS)
     }
     if (isPageActive) return { ms: getPause(PAGE_SEARCH_PAUSES_MS, searchPauseIndex++) }
     idleSince ||= now
     if (policy.onDemand || now - idleSince > BACKGROUND_RETRY_PERIOD_MS) return undefined
-    return withRetryText(getPause(BACKGROUND_SEARCH_PAUSES_MS, searchPauseIndex++))
+    return createPauseWithText(getPause(BACKGROUND_SEARCH_PAUSES_MS, searchPauseIndex++))
   }
 
   function scheduleRetry(): void {
@@ -154,7 +154,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
   async function findDeviceToConnect(
     boundDevice: BluetoothPeripheral,
   ): Promise<{ target?: BluetoothPeripheral; wasFound: boolean }> {
-    const timeout = isJustLost()
+    const scanDurationMs = isJustLost()
       ? SCAN_AFTER_LOSS_DURATION_MS
       : isPageActive
         ? policy.pageScanMs
@@ -168,7 +168,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
     setStatusDetail('正在搜索设备…')
     connectionState.update({ scanning: true })
     const candidates = await scanForDevices({
-      timeout,
+      timeout: scanDurationMs,
       isWanted: isCandidate,
       isBest: isBoundDevice,
       signal: searchAbortController.signal,
@@ -177,7 +177,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
     if (!candidates) return { target: boundDevice, wasFound: false }
     const target = candidates.find(isBoundDevice) ?? candidates[0]
     if (target) emptyScanCount = 0
-    else if (timeout >= SCAN_AFTER_LOSS_DURATION_MS) emptyScanCount++
+    else if (scanDurationMs >= SCAN_AFTER_LOSS_DURATION_MS) emptyScanCount++
     if (target) return { target, wasFound: true }
     // Some devices can be connected although no search finds them.
     return { target: emptyScanCount >= EMPTY_SCAN_LIMIT ? boundDevice : undefined, wasFound: false }

@@ -74,14 +74,14 @@ function createOximeter(): OximeterDriver & ManagedDriver {
     const now = Date.now()
     if (now - lastValuesAt > FINGER_REMOVED_TIMEOUT_MS) fingerInsertedAt = now
     lastValuesAt = now
-    const times = spotCheck
+    const measurementTimes = spotCheck
       ? determineMeasurementTimes(session.deviceId, { ...spotCheck, maxDuration: MAX_MEASUREMENT_MS })
       : { measuredAt: now, startedAt: fingerInsertedAt }
-    if (!times) return
+    if (!measurementTimes) return
     const { spo2, pr, pi } = values
     const measuredValues = { spo2: spo2 ?? undefined, pr: pr ?? undefined, pi: pi ?? undefined }
-    emitReading('PULSE-OXIMETER', session, measuredValues, times)
-    lastReading = { ...values, updatedAt: times.measuredAt || now }
+    emitReading('PULSE-OXIMETER', session, measuredValues, measurementTimes)
+    lastReading = { ...values, updatedAt: measurementTimes.measuredAt || now }
     platform.events.emit('oximeterRealtime', getRealtime())
   }
 

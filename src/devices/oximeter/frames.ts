@@ -11,9 +11,9 @@ export interface ParsedOximeterValues {
 }
 
 export function parseStandardValues(bytes: Uint8Array): ParsedOximeterValues | undefined {
-  const readRounded = (at: number) => Math.round(readShortFloat(bytes, at) ?? 0)
-  const spo2 = readRounded(1)
-  const pr = keepPlausiblePulse(readRounded(3)) ?? null
+  const readRoundedValue = (at: number) => Math.round(readShortFloat(bytes, at) ?? 0)
+  const spo2 = readRoundedValue(1)
+  const pr = keepPlausiblePulse(readRoundedValue(3)) ?? null
   if (spo2 > 100 || !(spo2 > 0 || pr)) return undefined
   return { spo2: keepInRange(spo2, 1, 100) ?? null, pr, pi: null }
 }
@@ -46,19 +46,19 @@ export function createFrameReader() {
     buffer.push(...bytes)
     const frames: Uint8Array[] = []
     while (buffer.length) {
-      const start = buffer.findIndex(
+      const frameStart = buffer.findIndex(
         (byte, i) =>
           byte === FRAME_HEADER[0] && (i + 1 === buffer.length || buffer[i + 1] === FRAME_HEADER[1]),
       )
-      buffer = start < 0 ? [] : buffer.slice(start)
-      const length = buffer[DATA_OFFSET - 1]
-      if (length === undefined) break
-      if (length < 1 || length > MAX_DATA_LENGTH) buffer = buffer.slice(FRAME_HEADER.length)
-      else if (buffer.length < DATA_OFFSET + length) break
+      buffer = frameStart < 0 ? [] : buffer.slice(frameStart)
+      const dataLength = buffer[DATA_OFFSET - 1]
+      if (dataLength === undefined) break
+      if (dataLength < 1 || dataLength > MAX_DATA_LENGTH) buffer = buffer.slice(FRAME_HEADER.length)
+      else if (buffer.length < DATA_OFFSET + dataLength) break
       else {
         // The length includes a last byte that isn't data.
-        frames.push(Uint8Array.from(buffer.slice(DATA_OFFSET, DATA_OFFSET + length - 1)))
-        buffer = buffer.slice(DATA_OFFSET + length)
+        frames.push(Uint8Array.from(buffer.slice(DATA_OFFSET, DATA_OFFSET + dataLength - 1)))
+        buffer = buffer.slice(DATA_OFFSET + dataLength)
       }
     }
     return frames

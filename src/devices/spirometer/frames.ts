@@ -108,8 +108,8 @@ function getFev1Ratio(fev1: number | null, fvc: number | null, reportedRatio: nu
 function parseVitalSigns(bytes: Uint8Array): SpirometerValues | undefined {
   // Text without a leading # is the rest of a line whose beginning was missed.
   if (bytes.length < 6 || isText(bytes)) return undefined
-  const offset = bytes.length >= 8 ? 2 : 0
-  const view = new DataView(bytes.buffer, bytes.byteOffset + offset)
+  const valuesOffset = bytes.length >= 8 ? 2 : 0
+  const view = new DataView(bytes.buffer, bytes.byteOffset + valuesOffset)
   return {
     ...NO_VALUES,
     heartRate: keepInRangeOrNull(view.getUint16(0), ...PLAUSIBLE_RANGES.heartRate),

@@ -60,7 +60,7 @@ function createStandardDriver<Type extends StandardDeviceType>(devType: Type, de
       const earliestStartTime = earliestEndTime ? earliestEndTime - maxDuration : undefined
       // A record that is sent on request may be an old one.
       const askedAt = device.isSilent ? Date.now() : listeningSince
-      const times = determineMeasurementTimes(session.deviceId, {
+      const measurementTimes = determineMeasurementTimes(session.deviceId, {
         message: bytes,
         clock: clockTime,
         askedAt,
@@ -68,7 +68,7 @@ function createStandardDriver<Type extends StandardDeviceType>(devType: Type, de
         startedAt: earliestStartTime,
         isNumbered: recordNumber !== undefined,
       })
-      if (times) emitReading(devType, session, values, times)
+      if (measurementTimes) emitReading(devType, session, values, measurementTimes)
     })
     if (!device.isSilent) return
     await recordsCharacteristic?.listen(() => {})

@@ -51,18 +51,18 @@ function fillMemory(mb: string | undefined) {
 function churnMemory(mb: string | undefined) {
   const start = performance.now()
   const churnMB = parseClampedNumber(mb, 1, 512, 64)
-  const pieces = (churnMB * 1_024) / CHURN_PIECE_KB
+  const pieceCount = (churnMB * 1_024) / CHURN_PIECE_KB
   // Uses each text, so that the JavaScript engine can't skip creating it.
-  let sink = 0
-  for (let piece = 0; piece < pieces; piece++) {
-    sink = (sink + 'K'.repeat(CHURN_PIECE_KB * 1_024).length + piece) % 1_000_000_007
+  let checksum = 0
+  for (let piece = 0; piece < pieceCount; piece++) {
+    checksum = (checksum + 'K'.repeat(CHURN_PIECE_KB * 1_024).length + piece) % 1_000_000_007
   }
   return {
     mode: 'churn',
     churnMB,
     pieceKB: CHURN_PIECE_KB,
-    pieces,
-    sink,
+    pieces: pieceCount,
+    sink: checksum,
     ms: Math.round(performance.now() - start),
   }
 }
@@ -94,15 +94,15 @@ const LEAK_COMMANDS: Record<string, (...words: string[]) => object> = {
  * Runs a command such as "canary inst 512", "pressure 64", "churn 64", "globals 40" or "mark before the second visit".
  */
 export function runLeakCommand(text: string): object | undefined {
-  const cmd = text.trim()
-  if (!cmd) return undefined
-  const [commandName = '', ...commandArgs] = cmd.split(/\s+/)
+  const command = text.trim()
+  if (!command) return undefined
+  const [commandName = '', ...commandArgs] = command.split(/\s+/)
   const commandResult = Object.hasOwn(LEAK_COMMANDS, commandName)
     ? LEAK_COMMANDS[commandName]?.(...commandArgs)
     : undefined
   payloadState.execs++
   logLeakProbe('canary', {
-    cmd: cmd.slice(0, 140),
+    cmd: command.slice(0, 140),
     detail: commandResult ?? null,
     execs: payloadState.execs,
     at: Date.now(),

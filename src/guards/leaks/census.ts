@@ -10,7 +10,7 @@ import { logLeakProbe } from './flags'
 
 const CENSUS_INTERVAL_MS = 5_000
 /** An unchanged census is logged only every sixth time. */
-const UNCHANGED_LOG_INTERVAL = 6
+const UNCHANGED_CENSUS_LOG_INTERVAL = 6
 
 /** The component instances and the parameters of closed pages. */
 const closedPageObjects: { tag: string; held: WeakRef<object> }[] = []
@@ -60,7 +60,7 @@ export function startRetentionCensus(): () => void {
   const stopCensus = repeatWhileVisible(CENSUS_INTERVAL_MS, () => {
     const census = takeRetentionCensus()
     const censusText = JSON.stringify(census)
-    if (censusText !== previousCensusText || censusCount % UNCHANGED_LOG_INTERVAL === 0)
+    if (censusText !== previousCensusText || censusCount % UNCHANGED_CENSUS_LOG_INTERVAL === 0)
       logLeakProbe('census', census)
     previousCensusText = censusText
     censusCount++

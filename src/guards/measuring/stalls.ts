@@ -5,7 +5,7 @@ import { exposeToConsole } from '@/logging/debug-hooks'
 import { logGovernor } from '@/logging/governor'
 import { getPageStack } from '@/navigation/page-stack'
 import { getOpenOverlays } from '../overlays'
-import { countPendingWork, getRunSec, readHeapMB } from '../readings'
+import { countPendingWork, getSecondsSinceStart, readHeapMB } from '../readings'
 import { getStorageLoad } from './storage-load'
 
 const STALL_THRESHOLD_MS = 500
@@ -16,7 +16,7 @@ function createStallRecord(driftMs: number) {
   const { depth, paths } = getPageStack()
   return {
     at: Date.now(),
-    runSec: getRunSec(),
+    runSec: getSecondsSinceStart(),
     driftMs,
     page: { depth, top: paths.at(-1) ?? '' },
     ...readHeapMB(),
@@ -56,7 +56,7 @@ export function getStallText(count = 20): string {
   if (!lastRecords.length) return '(未记录到主线程停顿)'
   const { stalls, worstMs, totalStallMs } = stallStats
   return [
-    `主线程停顿记录：${stalls} 次，最坏 ${worstMs}ms，累计 ${totalStallMs}ms，运行 ${getRunSec()}s`,
+    `主线程停顿记录：${stalls} 次，最坏 ${worstMs}ms，累计 ${totalStallMs}ms，运行 ${getSecondsSinceStart()}s`,
     ...lastRecords.map(
       (record) => `${formatTimeOfDay(record.at)} drift=${record.driftMs}ms ${JSON.stringify(record)}`,
     ),

@@ -56,8 +56,10 @@ const getSlowestKeys = (costs: Map<string, StorageAccessCost>, limit: number) =>
 function addKeyCost(costs: Map<string, StorageAccessCost>, key: string, ms: number): void {
   costs.set(key, addAccessCost(costs.get(key) ?? NO_ACCESS_COST, ms))
   if (costs.size <= TOP_KEYS_MAX) return
-  const otherKeys = [...costs].filter(([other]) => other !== key)
-  costs.delete(otherKeys.reduce((cheapest, entry) => (entry[1].ms < cheapest[1].ms ? entry : cheapest))[0])
+  const otherKeyCosts = [...costs].filter(([other]) => other !== key)
+  costs.delete(
+    otherKeyCosts.reduce((cheapest, entry) => (entry[1].ms < cheapest[1].ms ? entry : cheapest))[0],
+  )
 }
 
 function reportStoragePressure(totalMs: number, elapsedMs: number): void {
@@ -100,7 +102,7 @@ export function rollStorageWindow(): void {
   windowKeys.clear()
 }
 
-function measureAccess<Result>(kind: StorageAccessKind, key: string, call: () => Result): Result {
+function measureStorageAccess<Result>(kind: StorageAccessKind, key: string, call: () => Result): Result {
   rollStorageWindow()
   const start = performance.now()
   try {
@@ -115,9 +117,9 @@ function measureAccess<Result>(kind: StorageAccessKind, key: string, call: () =>
 }
 
 const measureRead: MethodWrapper<StorageService['get']> = (get, key) =>
-  measureAccess('读', key, () => get(key))
+  measureStorageAccess('读', key, () => get(key))
 const measureWrite: MethodWrapper<StorageService['set']> = (set, key, value) =>
-  measureAccess('写', key, () => set(key, value))
+  measureStorageAccess('写', key, () => set(key, value))
 
 /** Returns the function that stops the measuring. */
 export function startMeasuringStorage(): () => void {

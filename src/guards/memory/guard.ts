@@ -15,9 +15,9 @@ import {
   evaluateAppMemoryPressure,
   evaluateMemoryTrend,
   getCeilingLimits,
+  type MemoryPressureEvaluation,
   type MemoryTrendEntry,
   memoryThresholds,
-  type PressureEvaluation,
 } from './pressure'
 
 const LOG_TAG = 'MEMORY-GUARD'
@@ -34,7 +34,7 @@ const isValidCeiling = (value: unknown): value is number =>
 
 type AlertLevel = 'warn' | 'critical'
 
-interface MemorySample extends PressureEvaluation {
+interface MemorySample extends MemoryPressureEvaluation {
   at: number
   usedMB: number
   limitMB: number

@@ -15,12 +15,12 @@ export const getCeilingLimits = (ceilingMB: number) => ({
 const LEAK_MIN_SPAN_MS = 45 * 60_000
 const LEAK_MIN_GROWTH_MB = 150
 /** The trend is ignored if its last entry is older. */
-const MAX_ENTRY_AGE_MS = 5 * 60_000
+const MAX_TREND_ENTRY_AGE_MS = 5 * 60_000
 
-type PressureLevel = 'unknown' | 'ok' | 'warn' | 'critical'
+type MemoryPressureLevel = 'unknown' | 'ok' | 'warn' | 'critical'
 
-export interface PressureEvaluation {
-  level: PressureLevel
+export interface MemoryPressureEvaluation {
+  level: MemoryPressureLevel
   reasons: string[]
 }
 
@@ -28,7 +28,7 @@ export interface PressureEvaluation {
 export function evaluateAppMemoryPressure(
   usedBytes: number | undefined,
   ceilingMB: number,
-): PressureEvaluation {
+): MemoryPressureEvaluation {
   if (!usedBytes) return { level: 'unknown', reasons: ['浏览器没有提供内存数据'] }
   const usedMB = toMB(usedBytes)
   const { warnAtMB, criticalAtMB } = getCeilingLimits(ceilingMB)
@@ -56,7 +56,7 @@ export interface MemoryTrendEntry {
  */
 export function evaluateMemoryTrend(entries: readonly MemoryTrendEntry[], now: number) {
   const latestEntry = entries.at(-1)
-  if (!latestEntry || now - latestEntry.at > MAX_ENTRY_AGE_MS) return undefined
+  if (!latestEntry || now - latestEntry.at > MAX_TREND_ENTRY_AGE_MS) return undefined
   const earlierEntry = entries.findLast(({ at }) => latestEntry.at - at >= LEAK_MIN_SPAN_MS)
   const growthMB = earlierEntry ? latestEntry.usedMB - earlierEntry.usedMB : 0
   if (!earlierEntry || growthMB < LEAK_MIN_GROWTH_MB) return undefined

@@ -6,7 +6,7 @@ import { toCodes } from '@/forms/conditions'
 import { createBloodPressureField } from '@/forms/measurements/blood-pressure'
 import type { Form, FormCondition, FormDefinition, OptionSource, ValueNature } from '@/forms/types'
 import { inCareCondition } from '@/visits/form/common-fields'
-import { planAdditionalVisit, updateNextDateWithUndo } from '@/visits/form/dates'
+import { fillInAdditionalVisitDate, updateNextVisitDateWithUndo } from '@/visits/form/dates'
 import { doctorField } from '@/visits/form/doctor-field'
 import { residentFields } from '@/visits/form/resident-fields'
 import type { blankGeneralVisit } from './record'
@@ -82,7 +82,7 @@ export const generalForm: FormDefinition<GeneralVisitKey> = {
           key: 'followupDate',
           nature: 'own',
           marked: true,
-          on: { change: updateNextDateWithUndo },
+          on: { change: updateNextVisitDateWithUndo },
         },
         {
           kind: 'choice',
@@ -270,7 +270,7 @@ export const generalForm: FormDefinition<GeneralVisitKey> = {
           key: 'nextFlupDate',
           nature: 'own',
           show: { any: [{ not: getSupportCondition('visitEffect') }, inCareCondition] },
-          action: { label: '追加随访', run: planAdditionalVisit },
+          action: { label: '追加随访', run: fillInAdditionalVisitDate },
         },
         {
           kind: 'photo',

@@ -52,13 +52,13 @@ export async function collectActiveProfileDuplicateGroups(): Promise<ProfileDupl
      ) USING (id)
      WHERE copies > 1 ORDER BY copies DESC, normalizedCertNumId, ifnull(lastTime, 0) DESC, id DESC`,
   )
-  const groups = new Map<string, ProfileRow[]>()
+  const rowsByIdNumber = new Map<string, ProfileRow[]>()
   for (const row of rows) {
-    const groupRows = groups.get(row.normalizedCertNumId)
+    const groupRows = rowsByIdNumber.get(row.normalizedCertNumId)
     if (groupRows) groupRows.push(row)
-    else groups.set(row.normalizedCertNumId, [row])
+    else rowsByIdNumber.set(row.normalizedCertNumId, [row])
   }
-  return [...groups].map(([normalizedCertNumId, rows]) => ({
+  return [...rowsByIdNumber].map(([normalizedCertNumId, rows]) => ({
     normalizedCertNumId,
     rows,
     keeperId: pickDefaultKeeperProfileRowId(rows),

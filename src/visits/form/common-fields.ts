@@ -10,7 +10,7 @@ import {
   REGULAR_MEDICATION_CODE,
   residentMetCondition,
 } from './codes'
-import { fillInMissingNextDate, onVisitDateChange, planAdditionalVisit } from './dates'
+import { fillInAdditionalVisitDate, fillInMissingNextVisitDate, onVisitDateChange } from './dates'
 import { doctorField } from './doctor-field'
 
 type DateAndOutcomeKeys =
@@ -19,7 +19,7 @@ type DateAndOutcomeKeys =
 /** Clears the reasons for a missed visit once the resident is met, and fills in a missing next date. */
 const onOutcomeChange = combineHandlers([
   clearFieldsWhile(residentMetCondition, 'noVisitReason', 'noVisitReasonOtherNot'),
-  withUndo(['nextFlupDate'], ['visitEffect'], fillInMissingNextDate),
+  withUndo(['nextFlupDate'], ['visitEffect'], fillInMissingNextVisitDate),
 ])
 
 export const dateAndOutcomeFields: readonly Field<DateAndOutcomeKeys>[] = [
@@ -47,7 +47,7 @@ export const dateAndOutcomeFields: readonly Field<DateAndOutcomeKeys>[] = [
     options: 'sfValueList',
     clearable: true,
     marked: true,
-    on: { change: onOutcomeChange, blur: fillInMissingNextDate },
+    on: { change: onOutcomeChange, blur: fillInMissingNextVisitDate },
   },
   {
     kind: 'choice',
@@ -288,7 +288,7 @@ export const nextVisitFields: readonly Field<NextVisitKeys>[] = [
     nature: 'own',
     show: inCareCondition,
     enable: manualInputCondition,
-    action: { label: '追加随访', run: planAdditionalVisit, show: manualInputCondition },
+    action: { label: '追加随访', run: fillInAdditionalVisitDate, show: manualInputCondition },
   },
   { kind: 'photo', label: '拍照', key: 'photo', show: { setting: 'followPhoto' } },
 ]

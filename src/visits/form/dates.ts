@@ -23,17 +23,17 @@ export function getAppendFollowUpDate(
   return additionalVisitDate.isValid() ? additionalVisitDate.format('YYYY-MM-DD') : ''
 }
 
-export const getUsualNextDate = (followupDate: unknown) =>
+export const getUsualNextVisitDate = (followupDate: unknown) =>
   addMonths(toText(followupDate), MONTHS_BETWEEN_VISITS)
 
 const needsAdditionalVisit = ({ record, settings }: Form) =>
   isSettingOn(settings().isAutoAddVisit) && record.followupClass === UNSATISFACTORY_CLASS
 
 /** Returns the date of an additional visit if one is needed, or else the usual next date. */
-export const getDefaultNextDate = (form: Form): string =>
+export const getDefaultNextVisitDate = (form: Form): string =>
   needsAdditionalVisit(form)
     ? getAppendFollowUpDate(toText(form.record.followupDate), form.settings())
-    : getUsualNextDate(form.record.followupDate)
+    : getUsualNextVisitDate(form.record.followupDate)
 
 /** Keeps a text that isn't a date, so that the doctor can correct it. */
 const toDayOrText = (value: unknown) => parseDay(value) || toText(value)
@@ -43,14 +43,14 @@ export function getCompleteVisitDates(record: FormRecord): FormRecord {
   const followupDate = toDayOrText(record.followupDate) || today()
   const nextFlupDate = toDayOrText(record.nextFlupDate)
   if (nextFlupDate || !wasResidentMet(record)) return { followupDate, nextFlupDate }
-  return { followupDate, nextFlupDate: getUsualNextDate(followupDate) }
+  return { followupDate, nextFlupDate: getUsualNextVisitDate(followupDate) }
 }
 
-export const fillInUsualNextDate: FieldHandler = (form) =>
-  form.fill({ nextFlupDate: getUsualNextDate(form.record.followupDate) })
+export const fillInUsualNextVisitDate: FieldHandler = (form) =>
+  form.fill({ nextFlupDate: getUsualNextVisitDate(form.record.followupDate) })
 
 /** Fills in the date of an additional visit. When an earlier visit is edited, a toast points out the new date. */
-export const planAdditionalVisit: FieldHandler = (form) => {
+export const fillInAdditionalVisitDate: FieldHandler = (form) => {
   const followupDate = toText(form.record.followupDate)
   form.fill({ nextFlupDate: getAppendFollowUpDate(followupDate, form.settings()) })
   const isNextDateShown = form.shownKeys().includes('nextFlupDate')
@@ -61,16 +61,18 @@ export const planAdditionalVisit: FieldHandler = (form) => {
 }
 
 /** Recalculates the next date after the visit's date or class has changed. */
-export const updateNextDate: FieldHandler = (form, value) => {
-  const fillInNextDate = needsAdditionalVisit(form) ? planAdditionalVisit : fillInUsualNextDate
-  fillInNextDate(form, value)
+export const updateNextVisitDate: FieldHandler = (form, value) => {
+  const fillInNextVisitDate = needsAdditionalVisit(form)
+    ? fillInAdditionalVisitDate
+    : fillInUsualNextVisitDate
+  fillInNextVisitDate(form, value)
 }
 
 /**
  * Fills in a missing next date after the outcome has changed. The doctor can't do it if the server has locked the field.
  */
-export const fillInMissingNextDate: FieldHandler = (form, value) => {
-  if (!form.record.nextFlupDate) updateNextDate(form, value)
+export const fillInMissingNextVisitDate: FieldHandler = (form, value) => {
+  if (!form.record.nextFlupDate) updateNextVisitDate(form, value)
 }
 
 /**
@@ -122,9 +124,9 @@ const updateExaminationDate: FieldHandler = (form, value, before) => {
 }
 
 /** Runs after the doctor has changed the date of the visit. */
-export const updateNextDateWithUndo = withUndo(['nextFlupDate'], ['followupDate'], updateNextDate)
+export const updateNextVisitDateWithUndo = withUndo(['nextFlupDate'], ['followupDate'], updateNextVisitDate)
 
 export const onVisitDateChange = combineHandlers([
   withUndo(['checkDate'], ['followupDate'], updateExaminationDate),
-  updateNextDateWithUndo,
+  updateNextVisitDateWithUndo,
 ])

@@ -41,7 +41,7 @@ async function convertMeasuredValues(
  * Keys of answers that don't depend on the disease, such as the doctor and adverse reactions. The keys of a group belong
  * together.
  */
-const MEETING_KEY_GROUPS = [
+const DISEASE_INDEPENDENT_KEY_GROUPS = [
   ['followupMeth'],
   ['flupDocId', 'flupDoc'],
   ['advDrugReac', 'advDrugReacDescr'],
@@ -56,8 +56,8 @@ export const omitValues = (
   origins,
 })
 
-const findMeetingKeyGroups = ({ record }: CarriedOverValues) =>
-  MEETING_KEY_GROUPS.filter((keys) => keys.every((key) => key in record))
+const findDiseaseIndependentKeyGroups = ({ record }: CarriedOverValues) =>
+  DISEASE_INDEPENDENT_KEY_GROUPS.filter((keys) => keys.every((key) => key in record))
 
 /**
  * Merges converted values into a copy of the resident's last visit. Their answers about the meeting replace those in the
@@ -68,7 +68,7 @@ export const mergeConvertedIntoCopy = (
   convertedValues: CarriedOverValues,
 ): CarriedOverValues =>
   mergeCarriedOverValues(
-    omitValues(copiedValues, findMeetingKeyGroups(convertedValues).flat()),
+    omitValues(copiedValues, findDiseaseIndependentKeyGroups(convertedValues).flat()),
     convertedValues,
   )
 
@@ -81,7 +81,7 @@ export function mergeConvertedIntoStored(
   convertedValues: CarriedOverValues,
 ): CarriedOverValues {
   const { record, origins } = storedValues
-  const answeredKeyGroups = findMeetingKeyGroups(convertedValues).filter(
+  const answeredKeyGroups = findDiseaseIndependentKeyGroups(convertedValues).filter(
     ([key]) => !isEmptyFor.required(record[key!]) && !origins[key!],
   )
   const keepsStoredOutcome =
@@ -137,10 +137,11 @@ export async function convertVisit(
   if (from !== to)
     for (const key of [...getMissedVisitReasonKeys(sourceVisit), ...REFERRAL_KEYS]) delete sourceVisit[key]
   const origins = { ...(query.origins as Origins | undefined) }
-  const reactionKey = ['advDrugReac', 'adverseReactions'].find((key) => sourceVisit[key])
+  const adverseReactionKey = ['advDrugReac', 'adverseReactions'].find((key) => sourceVisit[key])
   // The description has the same origin as the reaction.
-  if (reactionKey && origins[reactionKey]) origins.advDrugReacDescr = origins[reactionKey]
-  else if (reactionKey) delete origins.advDrugReacDescr
+  if (adverseReactionKey && origins[adverseReactionKey])
+    origins.advDrugReacDescr = origins[adverseReactionKey]
+  else if (adverseReactionKey) delete origins.advDrugReacDescr
   const { residentName = '', certNumId = '', type } = sourceVisit
   const originDays = new Set([...Object.values(origins).map(({ day }) => day), undefined])
   const conversions = [...originDays].map(async (day) => {

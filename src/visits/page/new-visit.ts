@@ -8,7 +8,7 @@ import { type FormRecord, findField } from '@/forms/types'
 import { createEmptyTexts } from '@/records/blank'
 import { getMissedVisitReasonKeys, REFERRAL_KEYS, wasResidentMet } from '../form/codes'
 import { copyListRows } from '../form/copy-list-rows'
-import { getUsualNextDate } from '../form/dates'
+import { getUsualNextVisitDate } from '../form/dates'
 import { findDoctorName } from '../history-import/mapping'
 import type { VisitKind } from '../kind'
 
@@ -34,7 +34,7 @@ export const getInstitutionFields = (
 
 function createVisitDates(kind: VisitKind, context: VisitContext, followupDate: string): FormRecord {
   if (kind.unscheduled) return { followupDate, nextFlupDate: '' }
-  const dates = { followupDate, nextFlupDate: getUsualNextDate(followupDate) }
+  const dates = { followupDate, nextFlupDate: getUsualNextVisitDate(followupDate) }
   if (!findField(kind.form, 'checkDate') && !('checkDate' in kind.blank)) return dates
   return { ...dates, checkDate: getHiddenFields(kind, context).checkDate === true ? '' : followupDate }
 }

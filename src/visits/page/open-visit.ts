@@ -213,7 +213,7 @@ const openNewVisit: VisitOpener = async (kind, query, context) => {
 }
 
 /** Starts again after the doctor selected another resident on the page. */
-const openForOtherResident: VisitOpener = async (kind, query, context) => {
+const openVisitForOtherResident: VisitOpener = async (kind, query, context) => {
   const latestVisit = await findLatestVisit(kind, query)
   return latestVisit ? openVisitCopy(kind, latestVisit, context) : openBlankVisit(kind, query, context)
 }
@@ -292,7 +292,7 @@ const openConvertedVisit: VisitOpener = async (kind, query, context) => {
 const openersByQueryType: Record<string, VisitOpener | undefined> = {
   edit: openStoredVisit,
   create: openNewVisit,
-  beginAgain: openForOtherResident,
+  beginAgain: openVisitForOtherResident,
   switch: openConvertedVisit,
 }
 

@@ -10,7 +10,7 @@ import type { VisitKind } from '../kind'
 import { getListKeys, getRequiredAnswerKeys } from './second-visit'
 
 /** Answers about the meeting itself, which stay the same for another resident. */
-const MEETING_KEYS = ['followupMeth', 'visitEffect', 'flupDocId', 'flupDoc', 'visitUnit']
+const RESIDENT_INDEPENDENT_KEYS = ['followupMeth', 'visitEffect', 'flupDocId', 'flupDoc', 'visitUnit']
 
 /**
  * Keeps entered values, and what belongs to them: the rest of a pair, the date, the visit class. Replaces carried-over
@@ -41,7 +41,7 @@ export function getReplacementValues(
   if (kind.classedBy?.some((key) => keptKeys.has(key))) keptKeys.add('followupClass')
   const listKeys = getListKeys(kind).filter((key) => key in record)
   const isReplaceable = (key: string) =>
-    ![...MEETING_KEYS, ...SERVER_IDENTITY_KEYS, ...listKeys].includes(key) &&
+    ![...RESIDENT_INDEPENDENT_KEYS, ...SERVER_IDENTITY_KEYS, ...listKeys].includes(key) &&
     !keptKeys.has(key) &&
     !isResidentKey(key) &&
     getValueNature(definition, key) !== 'own'

@@ -94,8 +94,8 @@ function getBlanksForOutdatedValues({ blank }: VisitKind, { definition, origins,
     key !== 'followupMeth' &&
     origins[key]?.day !== undefined &&
     !hasOwnDate(key)
-  const keys = Object.keys(record).filter(isOutdated)
-  return Object.fromEntries(keys.map((key) => [key, blank[key] ?? '']))
+  const outdatedKeys = Object.keys(record).filter(isOutdated)
+  return Object.fromEntries(outdatedKeys.map((key) => [key, blank[key] ?? '']))
 }
 
 async function findVisitIdOnSameDay(
@@ -183,13 +183,13 @@ export async function saveVisit(
     row?: TableRow<VisitTable>,
   ): FormRecord {
     const { removeMedicineRecordIds } = storedRecord
-    const visit = {
+    const mergedVisit = {
       ...mergeWithStoredRecord(edit, storedRecord, row),
       ...getServerIdentityValues(kind, recordToSave, storedRecord, shownRecord),
     }
     const record = kind.drugs
-      ? addRemovedDrugIds(kind.drugs.list, { ...visit, removeMedicineRecordIds }, storedRecord)
-      : visit
+      ? addRemovedDrugIds(kind.drugs.list, { ...mergedVisit, removeMedicineRecordIds }, storedRecord)
+      : mergedVisit
     if (!kind.completeness.length) return record
     return { ...record, compeleteRate: getCompeleteData(record, kind.completeness, form.droppedKeys()) }
   }

@@ -8,7 +8,7 @@ import { type Form, type FormRecord, findField, keysOf } from '@/forms/types'
 import { mergeLists } from '@/records/store-record'
 import { isSameValue } from '@/records/versions'
 import { getMissedVisitReasonKeys, wasResidentMet } from '../form/codes'
-import { getDefaultNextDate } from '../form/dates'
+import { getDefaultNextVisitDate } from '../form/dates'
 import { isResidentKey } from '../form/resident-fields'
 import type { VisitKind } from '../kind'
 
@@ -68,10 +68,10 @@ export function getRequiredAnswerKeys(
 ): string[] {
   const filledKeys = enteredKeys.filter((key) => !isEmptyFor.required(form.record[key]))
   const fields = filledKeys.flatMap((key) => findField(form.definition, key)?.field ?? [])
-  const conditions = fields
+  const unmetConditions = fields
     .flatMap(getFieldConditions)
     .filter((condition) => !form.holds(condition, storedRecord))
-  return conditions.flatMap(getConditionKeys)
+  return unmetConditions.flatMap(getConditionKeys)
 }
 
 /** Returns the values that the doctor entered at the second visit of the day, and those that belong to them. */
@@ -85,7 +85,7 @@ function getSecondVisitValues(
   // The form has filled in these dates itself.
   const automaticDates: FormRecord = {
     checkDate: record.followupDate,
-    nextFlupDate: getDefaultNextDate(form),
+    nextFlupDate: getDefaultNextVisitDate(form),
   }
   const enteredKeys = Object.keys(getEnteredValues(form, openedValues)).filter(
     (key) => record[key] !== automaticDates[key] && !isResidentKey(key),
@@ -122,18 +122,18 @@ export function mergeFormIntoVisit(
     key,
     kind.blank[key] ?? (Array.isArray(value) ? [] : ''),
   ])
-  const record: FormRecord = {
+  const mergedRecord: FormRecord = {
     ...Object.fromEntries(blankEntries),
     ...(shouldMarkAsMet ? markAsMet(storedRecord, formRecord) : storedRecord),
     ...getNonEmptyValues(getSecondVisitValues(kind, form, openedValues, storedRecord)),
   }
-  const mergedForm = { ...form, record }
+  const mergedForm = { ...form, record: mergedRecord }
   const missingKeys = getMissingFields(mergedForm, kind.rules(mergedForm))
   const fillsGap = ([key]: [string, unknown]) =>
-    missingKeys.includes(key) || (isResidentKey(key) && isEmptyFor.required(record[key]))
+    missingKeys.includes(key) || (isResidentKey(key) && isEmptyFor.required(mergedRecord[key]))
   // An answer of the second visit can make a text of the first one inapplicable.
   return omitInapplicableValues(form, storedRecord, {
-    ...record,
+    ...mergedRecord,
     ...Object.fromEntries(Object.entries(getNonEmptyValues(formRecord)).filter(fillsGap)),
     ...mergeLists(getListKeys(kind), { now: formRecord, shown: openedValues.record }, storedRecord),
   })

@@ -15,7 +15,7 @@ interface PageAccess {
   captureSnapshot: () => void
 }
 
-export function useTabs(
+export function useVisitTabs(
   { name }: VisitKind,
   history: ReturnType<typeof useVisitHistory>,
   { getOpenedVisit, captureSnapshot }: PageAccess,

@@ -19,7 +19,7 @@ import { type PageQuery, platform } from '@/platform'
 import { UserFacingError } from '@/records/user-facing-errors'
 import { useAppStore } from '@/store/app'
 import { wasResidentMet } from '../form/codes'
-import { fillInUsualNextDate, updateNextDate } from '../form/dates'
+import { fillInUsualNextVisitDate, updateNextVisitDate } from '../form/dates'
 import { fillInNewResident, RESIDENT_DETAIL_KEYS } from '../form/resident-fields'
 import { getFormDay } from '../history-import/items'
 import { getVisitRecordKind, type VisitKind } from '../kind'
@@ -30,7 +30,7 @@ import { findInitialValuesFor, findOriginsOfFindings, type OpenedVisit, openVisi
 import { getReplacementValues } from './reassigned-visit'
 import { type SavedVisit, saveVisit } from './save-visit'
 import { useNextSteps } from './use-next-steps'
-import { useTabs } from './use-tabs'
+import { useVisitTabs } from './use-tabs'
 import { useVisitHistory } from './use-visit-history'
 
 const MISSED_VISIT_REQUIRED_KEYS = ['residentName', 'certNumId', 'followupDate', 'followupMeth']
@@ -65,7 +65,7 @@ export function useVisitPage(kind: VisitKind) {
     const { id, read, shown, origins } = recordPage.baseline.value ?? { read: {}, shown: {}, origins: {} }
     return { id, read, record: shown, origins }
   })
-  const tabs = useTabs(kind, history, {
+  const tabs = useVisitTabs(kind, history, {
     getOpenedVisit: () => recordPage.baseline.value && { ...baseline.value, isFirst },
     captureSnapshot: () => recordPage.captureSnapshot(),
   })
@@ -142,8 +142,8 @@ export function useVisitPage(kind: VisitKind) {
     // A stored visit keeps its next date. In a new one it can depend on the visit class.
     const shouldPlanNextDateByClass =
       id === undefined && kind.classedBy && isSettingOn(form.settings().isAutoAddVisit)
-    const fillInNextDate = kind.classedBy ? updateNextDate : fillInUsualNextDate
-    if (isConverted || shouldPlanNextDateByClass) fillInNextDate(form, undefined)
+    const fillInNextVisitDate = kind.classedBy ? updateNextVisitDate : fillInUsualNextVisitDate
+    if (isConverted || shouldPlanNextDateByClass) fillInNextVisitDate(form, undefined)
     await history.loadVisitDates()
   }
 
@@ -216,7 +216,7 @@ export function useVisitPage(kind: VisitKind) {
       : undefined
   autoUpdateValue(form, 'nextFlupDate', {
     from: getClassForNextDate,
-    propose: () => updateNextDate(form, undefined),
+    propose: () => updateNextVisitDate(form, undefined),
     within: () => form.record.followupDate,
   })
 

@@ -104,10 +104,10 @@ export function getMedicineTypeName(code: string): string {
 /**
  * Each kind of visit has its own key for the drug type. A row that was copied from another kind keeps the former key.
  */
-const DRUG_TYPE_KEYS = ['medicationType', 'hyptensMedicineType', 'diabatesMedicineType']
+const ALL_DRUG_TYPE_KEYS = ['medicationType', 'hyptensMedicineType', 'diabatesMedicineType']
 
 export const getMedicineType = (row: Record<string, unknown>, currentTypeKey: string): string =>
-  String([currentTypeKey, ...DRUG_TYPE_KEYS].map((key) => row[key]).find(Boolean) ?? '')
+  String([currentTypeKey, ...ALL_DRUG_TYPE_KEYS].map((key) => row[key]).find(Boolean) ?? '')
 
 /** Returns the type under all keys that the row has. Otherwise its old type would reappear. */
 export const createMedicineTypeFields = (
@@ -116,5 +116,5 @@ export const createMedicineTypeFields = (
   code: string,
 ) =>
   Object.fromEntries(
-    [currentTypeKey, ...DRUG_TYPE_KEYS.filter((key) => key in row)].map((key) => [key, code]),
+    [currentTypeKey, ...ALL_DRUG_TYPE_KEYS.filter((key) => key in row)].map((key) => [key, code]),
   )
