@@ -20,8 +20,8 @@ interface VariantTimes {
 }
 
 async function measureVariant(variant: 'application' | 'unguarded'): Promise<VariantTimes> {
-  const profileFolder = mkdtempSync(join(tmpdir(), 'bench-'))
-  const context = await chromium.launchPersistentContext(profileFolder, {
+  const browserProfileFolder = mkdtempSync(join(tmpdir(), 'bench-'))
+  const context = await chromium.launchPersistentContext(browserProfileFolder, {
     executablePath: findOrInstallChromium(),
   })
   const host = await startHost({ folder: await buildIfNeeded(variant), port: 0, allowedOrigins: [] })
@@ -42,7 +42,7 @@ async function measureVariant(variant: 'application' | 'unguarded'): Promise<Var
   await page.clock.runFor('01:00:00')
   const scriptTime = (await readScriptTime()) - scriptTimeBefore
   await context.close()
-  rmSync(profileFolder, { recursive: true })
+  rmSync(browserProfileFolder, { recursive: true })
   return { start: startDuration, hour: scriptTime }
 }
 

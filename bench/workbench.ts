@@ -25,7 +25,7 @@ async function logIn(): Promise<void> {
   await platform.storage.flush()
 }
 
-const workbench = {
+const workbenchTools = {
   addModel,
   connection: currentDatabase,
   platform,
@@ -43,8 +43,8 @@ const workbench = {
 
 declare global {
   interface Window {
-    workbench: typeof workbench
+    workbench: typeof workbenchTools
   }
 }
 
-window.workbench = workbench
+window.workbench = workbenchTools

@@ -8,7 +8,7 @@ import { createArchiveForm } from './modules/archive/form'
 import { checkupForm } from './modules/checkup/form'
 import { createContractForm } from './modules/contract/form'
 import { copdForm } from './modules/copd/form'
-import { copdActiveForm } from './modules/copd-active/form'
+import { copdActiveVisitForm } from './modules/copd-active/form'
 import { diabetesForm } from './modules/diabetes/form'
 import { generalForm } from './modules/general/form'
 import { hypertensionForm } from './modules/hypertension/form'
@@ -102,7 +102,7 @@ it.each<[form: string, createDefinition: () => FormDefinition]>([
   ['hypertension', () => hypertensionForm],
   ['diabetes', () => diabetesForm],
   ['COPD', () => copdForm],
-  ['active COPD', () => copdActiveForm],
+  ['active COPD', () => copdActiveVisitForm],
   ['general', () => generalForm],
   [
     'contract',

@@ -8,7 +8,7 @@ export function createGeneralVisit(resident: Resident, visit: Visit) {
   const { int, pick } = createRandom(visit.seed)
   const { nextFlupDate, flupDoc, flupDocId, addFollowUpTimes, followupType, ...sharedFields } =
     createCommonVisitFields(resident, visit)
-  const habitRandom = createRandom(resident.certNumId)
+  const residentRandom = createRandom(resident.certNumId)
   return {
     residentId: getArchiveId(resident),
     followupType: '常规随访',
@@ -23,8 +23,8 @@ export function createGeneralVisit(resident: Resident, visit: Visit) {
     weight: String(resident.weight),
     waistline: String(int(70, 92)),
     bodyMassIndex: getBodyMassIndex(resident.weight, resident.height),
-    smoke: resident.sex === '1' && habitRandom.happens(0.35) ? '2' : '1',
-    drink: habitRandom.pick(['1', '1', '2']),
+    smoke: resident.sex === '1' && residentRandom.happens(0.35) ? '2' : '1',
+    drink: residentRandom.pick(['1', '1', '2']),
     exerciseFreq: pick(['1', '2', '3']),
     dietStatus: pick(['1', '1', '4']),
     sleepStatus: pick(['1', '1', '2']),

@@ -48,16 +48,16 @@ export function buildChangeSignature(value: unknown, depth = 0): string {
 
 /** Detects whether a form has changed since it was loaded or last saved. */
 export function formSnapshotGuard(readForm: () => unknown) {
-  const getSignature = () => buildChangeSignature(readForm() || {})
+  const getFormSignature = () => buildChangeSignature(readForm() || {})
   let snapshotSignature: string | undefined
   return {
     captureSnapshot() {
-      snapshotSignature = getSignature()
+      snapshotSignature = getFormSignature()
     },
     /** Call it after a save. It does nothing before the first snapshot. */
     refreshSnapshot() {
-      if (snapshotSignature !== undefined) snapshotSignature = getSignature()
+      if (snapshotSignature !== undefined) snapshotSignature = getFormSignature()
     },
-    hasUnsavedChanges: () => snapshotSignature !== undefined && snapshotSignature !== getSignature(),
+    hasUnsavedChanges: () => snapshotSignature !== undefined && snapshotSignature !== getFormSignature(),
   }
 }

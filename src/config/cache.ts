@@ -13,35 +13,35 @@ import type { ConfigRecords } from './types'
 
 const readerByKey = new Map<string, CachedReader<unknown>>()
 
-function registerReader<K extends keyof ConfigRecords>(
+function registerConfigReader<K extends keyof ConfigRecords>(
   key: K,
   options: CachedReaderOptions<ConfigRecords[K]>,
 ): CachedReader<ConfigRecords[K]> {
-  const cachedReader = createCachedReader(key, options)
-  readerByKey.set(key, cachedReader as CachedReader<unknown>)
-  return cachedReader
+  const configReader = createCachedReader(key, options)
+  readerByKey.set(key, configReader as CachedReader<unknown>)
+  return configReader
 }
 
-export const getDictionaryMap = registerReader('dictionaryMap', { fallback: [], ttl: BIG_DATA_TTL_MS })
-export const getDrugLibrary = registerReader('drugLibrary', { fallback: [], ttl: BIG_DATA_TTL_MS })
-export const getDoctorList = registerReader('doctorList', { fallback: [], ttl: BIG_DATA_TTL_MS })
-export const getServiceData = registerReader('serviceData', { fallback: {}, ttl: BIG_DATA_TTL_MS })
-export const getTownsVillagesList = registerReader('townsVillagesList', {
+export const getDictionaryMap = registerConfigReader('dictionaryMap', { fallback: [], ttl: BIG_DATA_TTL_MS })
+export const getDrugLibrary = registerConfigReader('drugLibrary', { fallback: [], ttl: BIG_DATA_TTL_MS })
+export const getDoctorList = registerConfigReader('doctorList', { fallback: [], ttl: BIG_DATA_TTL_MS })
+export const getServiceData = registerConfigReader('serviceData', { fallback: {}, ttl: BIG_DATA_TTL_MS })
+export const getTownsVillagesList = registerConfigReader('townsVillagesList', {
   fallback: [],
   ttl: BIG_DATA_TTL_MS,
 })
-export const getProfileList = registerReader('profileList', { fallback: [], ttl: BIG_DATA_TTL_MS })
-export const getSetOptions = registerReader('setOptions', { fallback: {} })
-export const getSignBookData = registerReader('signBookData', { fallback: {} })
-export const getLoginInfo = registerReader('loginInfo', { fallback: {} })
-export const getUserInfo = registerReader('userInfo', { fallback: {} })
-export const getSysWebUrl = registerReader('sysWebUrl', { mode: 'raw', fallback: '' })
-export const getPcWebUrl = registerReader('pcWebUrl', { mode: 'raw', fallback: '' })
+export const getProfileList = registerConfigReader('profileList', { fallback: [], ttl: BIG_DATA_TTL_MS })
+export const getSetOptions = registerConfigReader('setOptions', { fallback: {} })
+export const getSignBookData = registerConfigReader('signBookData', { fallback: {} })
+export const getLoginInfo = registerConfigReader('loginInfo', { fallback: {} })
+export const getUserInfo = registerConfigReader('userInfo', { fallback: {} })
+export const getSysWebUrl = registerConfigReader('sysWebUrl', { mode: 'raw', fallback: '' })
+export const getPcWebUrl = registerConfigReader('pcWebUrl', { mode: 'raw', fallback: '' })
 
 type ConfigValue<K extends string> = K extends keyof ConfigRecords ? ConfigRecords[K] : unknown
 
 /** Returns false if the device refuses. The error is only logged, so that callers can continue. */
-function writeUncachedKey(key: string, value: unknown): boolean {
+function writeUncachedConfig(key: string, value: unknown): boolean {
   try {
     platform.storage.set(key, typeof value === 'string' ? value : JSON.stringify(value))
     return true
@@ -52,21 +52,21 @@ function writeUncachedKey(key: string, value: unknown): boolean {
 }
 
 export function setCachedConfig<K extends string, V extends ConfigValue<K>>(key: K, value: V): V {
-  const cachedReader = readerByKey.get(key)
-  if (cachedReader) cachedReader.set(value)
-  else writeUncachedKey(key, value)
+  const configReader = readerByKey.get(key)
+  if (configReader) configReader.set(value)
+  else writeUncachedConfig(key, value)
   return value
 }
 
 /** Returns true if the value was written. A cached value is written only if it has changed. */
 export function syncConfigToStorage<K extends string>(key: K, value: ConfigValue<K>): boolean {
-  return readerByKey.get(key)?.setIfChanged(value) ?? writeUncachedKey(key, value)
+  return readerByKey.get(key)?.setIfChanged(value) ?? writeUncachedConfig(key, value)
 }
 
 export function removeCachedConfig(key: string): void {
-  const cachedReader = readerByKey.get(key)
-  if (cachedReader) {
-    cachedReader.remove()
+  const configReader = readerByKey.get(key)
+  if (configReader) {
+    configReader.remove()
     return
   }
   try {
@@ -78,13 +78,13 @@ export function removeCachedConfig(key: string): void {
 
 /** Makes the next read of this key, or of all keys, go to the storage. */
 export function invalidateBigDataCache(key?: string): void {
-  for (const [name, cachedReader] of readerByKey)
-    if (key === undefined || key === name) cachedReader.invalidate()
+  for (const [name, configReader] of readerByKey)
+    if (key === undefined || key === name) configReader.invalidate()
 }
 
 export function getConfigCacheStats() {
   const statsByKey = Object.fromEntries(
-    [...readerByKey].map(([key, cachedReader]) => [key, cachedReader.stats()]),
+    [...readerByKey].map(([key, configReader]) => [key, configReader.stats()]),
   )
   const sumReaderStats = (counterName: '真实同步读' | '命中缓存') =>
     Object.values(statsByKey).reduce((total, stats) => total + stats[counterName], 0)

@@ -1,5 +1,5 @@
 /** All types of devices that can be connected, with their drivers, brands and search policies. */
-import type { BluetoothRequest } from '@/platform'
+import type { DeviceSelectionOptions } from '@/platform'
 import { BLOOD_PRESSURE_UUIDS, bp, MONITOR_CHANNEL_UUIDS } from './blood-pressure/driver'
 import type { ManagedDriver } from './connection/driver'
 import { createReconnector, type Reconnector, type ReconnectPolicy } from './connection/reconnect'
@@ -23,7 +23,7 @@ export interface SupportedDevice {
   /** Matches the names of the brand's devices. Undefined if the type covers all brands. */
   brand?: RegExp
   /** Filter for the browser's dialog: services and name prefixes that such devices advertise. */
-  dialogFilter: Pick<BluetoothRequest, 'services' | 'names'>
+  dialogFilter: Pick<DeviceSelectionOptions, 'services' | 'names'>
 }
 
 const BLOOD_PRESSURE_MONITOR_NAME_PATTERN = /鱼跃|YE666|YUWELL/i

@@ -10,12 +10,13 @@ export const getDictionaryEntries = (code: string): DictionaryItem[] =>
   getDictionaryMap().find((dictionary) => dictionary.code === code)?.children ?? []
 
 /** Creates a function that returns the options from the server's dictionary, or the default ones before the download. */
-export const createDictionaryOptions = (code: string, defaultOptions: OptionItem[]) => (): OptionItem[] => {
-  const entries = getDictionaryEntries(code)
-  return entries.length
-    ? entries.map(({ dictKey, dictValue }) => ({ value: String(dictKey), text: dictValue }))
-    : defaultOptions
-}
+export const createDictionaryOptionsGetter =
+  (code: string, defaultOptions: OptionItem[]) => (): OptionItem[] => {
+    const entries = getDictionaryEntries(code)
+    return entries.length
+      ? entries.map(({ dictKey, dictValue }) => ({ value: String(dictKey), text: dictValue }))
+      : defaultOptions
+  }
 
 export const getDoctorOptions = (): OptionItem[] =>
   getDoctorList().map(({ doctorNo, name }) => ({ value: String(doctorNo), text: name }))

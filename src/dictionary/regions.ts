@@ -11,12 +11,12 @@ export interface Region {
 }
 
 const REGION_COLUMNS = Object.keys(databaseSchema.blade_region)
-const NUMBER_COLUMNS = ['region_level', 'sort']
+const NUMERIC_REGION_COLUMNS = ['region_level', 'sort']
 
-function getColumnValues(region: Region): unknown[] {
+function getRegionColumnValues(region: Region): unknown[] {
   return REGION_COLUMNS.map((column) => {
     const value = region[column.replace(/_./g, (letter) => letter[1]!.toUpperCase())]
-    if (NUMBER_COLUMNS.includes(column)) return value === '' ? null : value
+    if (NUMERIC_REGION_COLUMNS.includes(column)) return value === '' ? null : value
     return value ? String(value) : null
   })
 }
@@ -41,7 +41,7 @@ export async function updateBladeRegionDB(regionList: readonly Region[]): Promis
       await tx.execSql('DELETE FROM blade_region')
       await tx.runMany(
         `INSERT OR REPLACE INTO blade_region (${REGION_COLUMNS.join()}) VALUES (${REGION_COLUMNS.map(() => '?').join()})`,
-        regions.map(getColumnValues),
+        regions.map(getRegionColumnValues),
       )
     })
     $toast('区划数据更新完成')

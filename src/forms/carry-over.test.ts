@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { carryOver, fillDerivedValues, getValueNature } from './carry-over'
+import { fillDerivedValues, getCarriedOverValues, getValueNature } from './carry-over'
 import type { FormDefinition } from './types'
 import { useForm } from './use-form'
 
@@ -37,15 +37,15 @@ it.each([
   ['2023-12-20', '2025-03-05', '23年12月'],
 ])('copies a weight from %s into a record of %s, and shows its day as %s', (from, to, text) => {
   const source = { weight: '60', drug: '氨氯地平', index: '', photo: 'data:' }
-  expect(carryOver(definition, source, from, to)).toEqual({
+  expect(getCarriedOverValues(definition, source, from, to)).toEqual({
     record: { weight: '60', drug: '氨氯地平', index: '' },
     origins: { weight: { text, day: from }, drug: { text: '', day: from } },
   })
-  expect(carryOver(definition, source, to, to).origins).toEqual({})
+  expect(getCarriedOverValues(definition, source, to, to).origins).toEqual({})
 })
 
 it('gives a derived value the origin of the values from which it is calculated', () => {
-  const { record, origins } = carryOver(
+  const { record, origins } = getCarriedOverValues(
     definition,
     { weight: '60', height: '170' },
     '2025-01-20',

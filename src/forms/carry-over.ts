@@ -46,7 +46,7 @@ const hasFinding = ({ datedKey = '', noFinding }: DateField, source: FormRecord)
  * Returns the values to copy into a record of `targetDay`, with their origins. An archive or a template has a name instead
  * of a day.
  */
-export function carryOver(
+export function getCarriedOverValues(
   definition: FormDefinition,
   source: FormRecord,
   sourceDayOrName: string,
@@ -117,7 +117,12 @@ export function findCarriedOverOrigins(
       )
     )
       return {}
-    return carryOver(definition, { [datedKey]: record[datedKey], [key]: findingDay }, findingDay, day).origins
+    return getCarriedOverValues(
+      definition,
+      { [datedKey]: record[datedKey], [key]: findingDay },
+      findingDay,
+      day,
+    ).origins
   })
   return Object.assign({}, ...carriedOverOrigins)
 }
@@ -125,7 +130,7 @@ export function findCarriedOverOrigins(
 export const carryOverFromArchive = (
   definition: FormDefinition,
   archiveValues: FormRecord,
-): CarriedOverValues => carryOver(definition, archiveValues, '个人档案', today())
+): CarriedOverValues => getCarriedOverValues(definition, archiveValues, '个人档案', today())
 
 /** Merges two sets of values. If both have a key, the more recent value is used. */
 export function mergeCarriedOverValues(base: CarriedOverValues, added: CarriedOverValues): CarriedOverValues {

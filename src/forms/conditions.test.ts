@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { createArchiveForm } from '@/modules/archive/form'
 import { checkupForm } from '@/modules/checkup/form'
 import { copdForm } from '@/modules/copd/form'
-import { copdActiveForm } from '@/modules/copd-active/form'
+import { copdActiveVisitForm } from '@/modules/copd-active/form'
 import { diabetesForm } from '@/modules/diabetes/form'
 import { generalForm } from '@/modules/general/form'
 import { BACKEND_SUPPORT } from '@/modules/general/server-fields'
@@ -33,7 +33,7 @@ it.each<[string, FormDefinition]>([
   ['hypertension visit', hypertensionForm],
   ['diabetes visit', diabetesForm],
   ['COPD visit', copdForm],
-  ['active COPD visit', copdActiveForm],
+  ['active COPD visit', copdActiveVisitForm],
   ['general visit', generalForm],
   ['COPD archive', copdArchiveForm.form],
   ['check-up', checkupForm],

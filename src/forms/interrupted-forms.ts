@@ -49,7 +49,7 @@ export function startAutosave(captureForm: () => UnsavedForm | undefined, isLock
   /**
    * Covers only what the doctor can change. In the whole form, these values would be nested too deeply to be compared.
    */
-  const getSignature = (unsavedForm?: UnsavedForm) =>
+  const getChangeSignature = (unsavedForm?: UnsavedForm) =>
     buildChangeSignature({ ...unsavedForm?.changes.record, ...unsavedForm?.popups, tab: unsavedForm?.tab })
 
   function deleteStoredForm(): void {
@@ -60,7 +60,7 @@ export function startAutosave(captureForm: () => UnsavedForm | undefined, isLock
   function storeForm(unsavedForm = captureForm()): void {
     deleteStoredForm()
     if (!unsavedForm || !isOpen) return
-    storedSignature = getSignature(unsavedForm)
+    storedSignature = getChangeSignature(unsavedForm)
     platform.storage.set(storageKey, {
       ...unsavedForm,
       key: storageKey,
@@ -73,7 +73,7 @@ export function startAutosave(captureForm: () => UnsavedForm | undefined, isLock
     // Another record may be loading into the form.
     if (isLocked()) return
     const unsavedForm = captureForm()
-    if (getSignature(unsavedForm) !== storedSignature) storeForm(unsavedForm)
+    if (getChangeSignature(unsavedForm) !== storedSignature) storeForm(unsavedForm)
   }
 
   const cleanups = [

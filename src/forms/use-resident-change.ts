@@ -241,8 +241,10 @@ export function useResidentChange(
   /** Restores values about the resident that were cleared while the doctor changed the name or ID number. */
   function restoreResidentValues(): void {
     const formerValues = residentValuesByIdNumber.get(normalizeIdNumber(form.record.certNumId)) ?? {}
-    const lostKeys = residentKeys.filter((key) => !isBlank(formerValues[key]) && isBlank(form.record[key]))
-    form.fill(Object.fromEntries(lostKeys.map((key) => [key, formerValues[key]])))
+    const keysToRestore = residentKeys.filter(
+      (key) => !isBlank(formerValues[key]) && isBlank(form.record[key]),
+    )
+    form.fill(Object.fromEntries(keysToRestore.map((key) => [key, formerValues[key]])))
   }
 
   /** Returns false if the doctor has cancelled, or another record was opened. */

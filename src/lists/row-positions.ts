@@ -28,9 +28,9 @@ export function keepRowPositions<Row extends ListRow>({
   const keptRows = [...new Set(shownRows.flatMap((row) => findSameRecord(row) ?? findNewVisit(row) ?? []))]
   const keptIds = keptRows.map(({ id }) => id)
   const lastKeptPosition = pageRows.findLastIndex(({ id }) => keptIds.includes(id))
-  const isNew = ({ id }: Row) => !keptIds.includes(id)
+  const isNewOnPage = ({ id }: Row) => !keptIds.includes(id)
   return [
-    ...(pageRows === firstPageRows ? pageRows.slice(0, lastKeptPosition + 1).filter(isNew) : []),
+    ...(pageRows === firstPageRows ? pageRows.slice(0, lastKeptPosition + 1).filter(isNewOnPage) : []),
     ...keptRows,
     ...pageRows.slice(lastKeptPosition + 1),
   ]

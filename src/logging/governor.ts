@@ -30,7 +30,7 @@ let diagTokens = DIAG_TOKENS_PER_SEC
 let critTokens = CRITICAL_TOKENS_PER_SEC
 let windowStart = 0
 let diagMsUsed = 0
-let isInSurvivalMode = false
+let isLoggingOnlyCritical = false
 let lastStallAt = 0
 const repeatsByKey = new Map<string, { n: number; at: number }>()
 const logStats = {
@@ -83,9 +83,9 @@ function isRepeatedTooOften({ channel, level, key }: LogEntry): boolean {
 function admit(entry: LogEntry): boolean {
   refillBudget()
   const isCritical = entry.critical || entry.level === 'error'
-  if (isInSurvivalMode && !isCritical) {
+  if (isLoggingOnlyCritical && !isCritical) {
     if (getElapsedMs(lastStallAt) <= SURVIVAL_QUIET_MS) return countDroppedEntry('survivalDrops', 'survival')
-    isInSurvivalMode = false
+    isLoggingOnlyCritical = false
   }
   if (isRepeatedTooOften(entry)) return countDroppedEntry('droppedByRepeat', 'repeat')
   if (isCritical) {
@@ -108,28 +108,28 @@ function reportCost(ms: number, critical = false): void {
 /** Reports that the main thread has stalled. Only critical entries pass until a minute after the last stall. */
 function noteStall(_driftMs: number): boolean {
   lastStallAt = Date.now()
-  if (!isInSurvivalMode) logStats.survivalEntries++
-  isInSurvivalMode = true
+  if (!isLoggingOnlyCritical) logStats.survivalEntries++
+  isLoggingOnlyCritical = true
   return true
 }
 
 /** Returns false if composing a message of this level would be wasted time. */
 export function logEnabled(level: LogLevel): boolean {
   if (level === 'error') return true
-  if (isInSurvivalMode) return false
+  if (isLoggingOnlyCritical) return false
   refillBudget()
   return diagTokens > 0 && diagMsUsed < DIAG_MS_BUDGET_PER_SEC
 }
 
 function isSurvivalMode(): boolean {
   refillBudget()
-  return isInSurvivalMode
+  return isLoggingOnlyCritical
 }
 
 function getStats() {
   return {
     ...logStats,
-    survival: isInSurvivalMode,
+    survival: isLoggingOnlyCritical,
     diagTokens,
     critTokens,
     diagMsUsed: Math.round(diagMsUsed * 100) / 100,
@@ -147,7 +147,7 @@ function getStats() {
 /** For debugging. A changed budget applies only to the current second. */
 function configure(options: { diagPerSec?: number; exitSurvival?: boolean }) {
   if (options.diagPerSec !== undefined) diagTokens = Math.max(0, Math.trunc(options.diagPerSec))
-  if (options.exitSurvival) isInSurvivalMode = false
+  if (options.exitSurvival) isLoggingOnlyCritical = false
   return getStats()
 }
 

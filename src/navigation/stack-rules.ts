@@ -26,7 +26,7 @@ const replacePageAboveLimit: MethodWrapper<NavigationService['open']> = async (o
   return navigation.replace(address, params)
 }
 
-const reopenListPage: MethodWrapper<NavigationService['back']> = async (back, delta = 1) => {
+const reopenListPageOnBack: MethodWrapper<NavigationService['back']> = async (back, delta = 1) => {
   const { navigation } = platform
   const [pageBelow, topPage] = navigation.pages().slice(-2)
   const listPage =
@@ -50,7 +50,7 @@ export const installNavigateToHardCap = (): boolean =>
   wrapMethod(platform.navigation, 'open', replacePageAboveLimit) !== undefined
 
 export const installRelaunchBack = (): boolean =>
-  wrapMethod(platform.navigation, 'back', reopenListPage) !== undefined
+  wrapMethod(platform.navigation, 'back', reopenListPageOnBack) !== undefined
 
 export const initInterceptor = (): boolean =>
   wrapMethod(platform.navigation, 'open', showNotFoundPage) !== undefined

@@ -28,7 +28,7 @@ export function askUnsavedChanges(subject?: string): Promise<'primary' | 'second
   })
 }
 
-export function askSwitchMenu(
+export function askSaveBeforeSwitch(
   targetName: string,
   saveSupported: boolean,
   subject = '当前页面',

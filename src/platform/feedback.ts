@@ -48,7 +48,7 @@ function openDialog<Answer>(buildDialog: (answer: (value: Answer) => void) => Di
   closeToast()
   return new Promise((resolve) => {
     const dialog = buildDialog((value) => {
-      const position = dialogQueue.findIndex((open) => open.answer === dialog.answer)
+      const position = dialogQueue.findIndex((queuedDialog) => queuedDialog.answer === dialog.answer)
       if (position < 0) return
       dialogQueue.splice(position, 1)
       removeLayer()

@@ -252,7 +252,7 @@ export interface BluetoothPeripheral {
 }
 
 /** Limits which devices the browser offers to the doctor, and which of their services the application may use. */
-export interface BluetoothRequest {
+export interface DeviceSelectionOptions {
   /** Devices with one of these services or name prefixes are offered. Without both lists, all devices are. */
   services?: readonly string[]
   names?: readonly string[]
@@ -295,7 +295,7 @@ export interface BluetoothService {
   /** `off` can also mean that the device has no Bluetooth: browsers don't tell the difference. */
   state(): Promise<'on' | 'off' | 'unsupported'>
   /** Opens the browser's dialog, which is allowed only right after a tap. Returns undefined if the doctor cancels. */
-  choose(request: BluetoothRequest): Promise<BluetoothPeripheral | undefined>
+  choose(request: DeviceSelectionOptions): Promise<BluetoothPeripheral | undefined>
   /**
    * Returns the devices that can be connected without asking the doctor. Many browsers forget them when the application
    * closes.

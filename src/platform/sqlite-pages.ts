@@ -104,20 +104,21 @@ export function openDatabasePages(file: RawFile, defaultPageSize = 8_192) {
   /** Returns the bytes of a record, including those that continue on overflow pages. */
   function readRecord(pageView: DataView, at: number, length: number): DataView {
     if (length > file.size) throw new RangeError('The record is larger than the file')
-    const [maxLocalBytes, overflowPageBytes] = [pageSize - 35, pageSize - 4]
-    const minLocalBytes = Math.floor(((pageSize - 12) * 32) / 255) - 23
-    const preferredLocalBytes = minLocalBytes + ((length - minLocalBytes) % overflowPageBytes)
-    const localBytes =
-      length <= maxLocalBytes
+    const [maxBytesOnFirstPage, overflowPageBytes] = [pageSize - 35, pageSize - 4]
+    const minBytesOnFirstPage = Math.floor(((pageSize - 12) * 32) / 255) - 23
+    const preferredBytesOnFirstPage =
+      minBytesOnFirstPage + ((length - minBytesOnFirstPage) % overflowPageBytes)
+    const byteCountOnFirstPage =
+      length <= maxBytesOnFirstPage
         ? length
-        : preferredLocalBytes <= maxLocalBytes
-          ? preferredLocalBytes
-          : minLocalBytes
-    if (localBytes === length) return new DataView(pageView.buffer, at, length)
+        : preferredBytesOnFirstPage <= maxBytesOnFirstPage
+          ? preferredBytesOnFirstPage
+          : minBytesOnFirstPage
+    if (byteCountOnFirstPage === length) return new DataView(pageView.buffer, at, length)
     const record = new Uint8Array(length)
-    record.set(new Uint8Array(pageView.buffer, at, localBytes))
-    let nextOverflowPage = pageView.getUint32(at + localBytes)
-    for (let copiedBytes = localBytes; copiedBytes < length; copiedBytes += overflowPageBytes) {
+    record.set(new Uint8Array(pageView.buffer, at, byteCountOnFirstPage))
+    let nextOverflowPage = pageView.getUint32(at + byteCountOnFirstPage)
+    for (let copiedBytes = byteCountOnFirstPage; copiedBytes < length; copiedBytes += overflowPageBytes) {
       const overflowPage = readPage(nextOverflowPage)
       record.set(
         new Uint8Array(overflowPage.buffer, 4, Math.min(overflowPageBytes, length - copiedBytes)),

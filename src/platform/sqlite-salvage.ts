@@ -174,18 +174,20 @@ export function copyReadableRows(
 
   let copiedRows = 0
   targetDb.exec('BEGIN')
-  const tables = createSchemaObjects('table').map((definition) => createTableWriter(targetDb, definition))
-  const tableByRoot = new Map(tables.map((table) => [table.rootPage, table]))
-  const incompleteTables = tables.filter(({ rootPage }) => !isWhole(rootPage))
+  const tableWriters = createSchemaObjects('table').map((definition) =>
+    createTableWriter(targetDb, definition),
+  )
+  const tableWriterByRoot = new Map(tableWriters.map((table) => [table.rootPage, table]))
+  const incompleteTables = tableWriters.filter(({ rootPage }) => !isWhole(rootPage))
   try {
     for (const { page, root } of leaves) {
       if (root === SCHEMA_ROOT_PAGE) continue
       const rows = pages.rowsOf(page)
-      const table = tableByRoot.get(root) ?? findTableOfRows(rows, incompleteTables)
+      const table = tableWriterByRoot.get(root) ?? findTableOfRows(rows, incompleteTables)
       for (const row of rows) if (table?.add(row)) copiedRows++
     }
   } finally {
-    for (const table of tables) table.close()
+    for (const table of tableWriters) table.close()
   }
   createSchemaObjects('index')
   createSchemaObjects('trigger')

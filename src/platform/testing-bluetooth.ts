@@ -2,7 +2,7 @@
  * Simulated Bluetooth for unit tests, with devices that can be switched off, answer late, refuse or stay silent. All
  * delays use `setTimeout`, so fake timers control them.
  */
-import type { BluetoothPeripheral, BluetoothRequest, BluetoothService, GattService } from './index'
+import type { BluetoothPeripheral, BluetoothService, DeviceSelectionOptions, GattService } from './index'
 
 export interface ScriptedDevice extends BluetoothPeripheral {
   isOn: boolean
@@ -40,7 +40,7 @@ export function createScriptedBluetooth() {
      * what it offered.
      */
     choice: undefined as ScriptedDevice | Error | undefined,
-    requests: [] as BluetoothRequest[],
+    requests: [] as DeviceSelectionOptions[],
     /** IDs of the devices to which a connection was attempted. */
     connects: [] as string[],
     /** Number of active searches. */

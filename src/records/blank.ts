@@ -9,7 +9,7 @@ export const createKeyFiller =
     Object.fromEntries(keys.map((key) => [key, value])) as Record<Key, Value>
 
 export const createEmptyTexts = createKeyFiller('')
-export const createZeros = createKeyFiller(0)
+export const createZeroValues = createKeyFiller(0)
 export const createEmptyLists = createKeyFiller<readonly unknown[]>([])
 
 /** Keys that the server adds to every record, and the resident's name and numbers. */

@@ -1,4 +1,4 @@
-import { createEmptyLists, createEmptyTexts, createZeros } from './blank'
+import { createEmptyLists, createEmptyTexts, createZeroValues } from './blank'
 
 /** A blank family contract. */
 export const contractFormData = {
@@ -13,43 +13,43 @@ export const contractFormData = {
   /** Contains a `contractItemData` for each member. */
   ...createEmptyLists('contractItemList'),
   ...createEmptyTexts('contractor', 'contractorRel'),
-  ...createZeros('createDept', 'createId'),
+  ...createZeroValues('createDept', 'createId'),
   ...createEmptyTexts('createName', 'createOrg', 'createOrgName', 'createPer', 'createTime'),
-  ...createZeros('createUser'),
+  ...createZeroValues('createUser'),
   ...createEmptyTexts('dissolTime', 'dissolver', 'dissolverSigin', 'divisionId', 'empiId', 'failMsg'),
-  ...createZeros('familyId'),
+  ...createZeroValues('familyId'),
   ...createEmptyTexts('familyPhone'),
-  ...createZeros('guardCertNum'),
+  ...createZeroValues('guardCertNum'),
   ...createEmptyTexts('guardName', 'healthPassNo', 'homeAddress', 'houseNum'),
-  ...createZeros('id', 'infoNum', 'isDeleted'),
+  ...createZeroValues('id', 'infoNum', 'isDeleted'),
   ...createEmptyTexts('isTerminContract', 'logeTime', 'modStat', 'no'),
-  ...createZeros('orgId'),
+  ...createZeroValues('orgId'),
   ...createEmptyTexts('partybName', 'phoneNum', 'residentType', 'servPackageItems', 'servPackageItemsOther'),
   ...createEmptyTexts('signaTime', 'signingAgencyCode', 'signingContractType', 'signingFamNo'),
-  ...createZeros('signingFamQuatity'),
+  ...createZeroValues('signingFamQuatity'),
   ...createEmptyTexts('signingStatus', 'signingTeamNo', 'signingTeamTele'),
-  ...createZeros('status'),
+  ...createZeroValues('status'),
   ...createEmptyTexts('tenantId', 'terminReason', 'type', 'updateTime'),
-  ...createZeros('updateUser', 'validTerm'),
+  ...createZeroValues('updateUser', 'validTerm'),
   ...createEmptyTexts('validTermYear'),
 }
 
 /** A blank line of a family contract, which applies to one member. */
 export const contractItemData = {
   ...createEmptyTexts('birthday'),
-  ...createZeros('contractorId'),
+  ...createZeroValues('contractorId'),
   ...createEmptyTexts('contractorNo', 'contractorSerNo'),
-  ...createZeros('createDept'),
+  ...createZeroValues('createDept'),
   ...createEmptyTexts('createTime'),
-  ...createZeros('createUser'),
+  ...createZeroValues('createUser'),
   ...createEmptyTexts('empiId', 'familyNo', 'fsId'),
-  ...createZeros('id'),
+  ...createZeroValues('id'),
   ...createEmptyTexts('infoNum'),
-  ...createZeros('isDeleted'),
+  ...createZeroValues('isDeleted'),
   ...createEmptyTexts('popClass', 'residentName', 'serverPackageItems', 'sexCode', 'signFlag'),
-  ...createZeros('status'),
+  ...createZeroValues('status'),
   ...createEmptyTexts('tenantId', 'updateTime'),
-  ...createZeros('updateUser'),
+  ...createZeroValues('updateUser'),
 }
 
 /** A blank personal contract. */

@@ -76,7 +76,7 @@ const isAboutOtherResident = (value: unknown, { from, isAboutResident }: Residen
  * Whether only the name was corrected. Records aren't uploaded for that, because old ones would overwrite the changes of
  * colleagues on the server.
  */
-const isNameCorrection = ({ from, to }: Pick<ResidentCorrection, 'from' | 'to'>) => isSameIdNumber(from, to)
+const correctsOnlyName = ({ from, to }: Pick<ResidentCorrection, 'from' | 'to'>) => isSameIdNumber(from, to)
 
 async function correctRows(tx: Tx, entry: BusinessTable, correction: ResidentCorrection): Promise<number> {
   const { table, key, status } = entry
@@ -103,7 +103,7 @@ async function correctRows(tx: Tx, entry: BusinessTable, correction: ResidentCor
         familyMembers: buildFamilySignMembersText(correctedRecord.familyMemberList),
       }),
       // Writes the row's own values to these columns, because the database would otherwise mark the row as unsent.
-      ...(isNameCorrection(correction)
+      ...(correctsOnlyName(correction)
         ? Object.fromEntries(columnsEditedWithData.map((column) => [column, row[column]]))
         : { [status]: '未上传' }),
     })
@@ -128,17 +128,17 @@ async function correctDietaryRecommendations(tx: Tx, correction: ResidentCorrect
 }
 
 /** Corrects special archives and exams, which are lists in storage. */
-function correctListsInStorage(correction: ResidentCorrection): number {
+function correctSpecialArchivesAndExams(correction: ResidentCorrection): number {
   const { from, to, onlyUnsent } = correction
   let totalCount = 0
   for (const key of SPECIAL_ARCHIVE_KEYS) {
     try {
       const archive = findSpecialArchive(key, from)
       const hasArchiveWithNewIdNumber =
-        !isNameCorrection(correction) && findSpecialArchive(key, to) !== undefined
+        !correctsOnlyName(correction) && findSpecialArchive(key, to) !== undefined
       if (!archive || hasArchiveWithNewIdNumber || isAboutOtherResident(archive, correction)) continue
       upsertSpecialArchiveStorageEntry(key, replaceNameAndIdNumber(archive, correction))
-      if (!isNameCorrection(correction)) deleteSpecialArchive(key, from)
+      if (!correctsOnlyName(correction)) deleteSpecialArchive(key, from)
       totalCount++
     } catch (error) {
       console.error('更正专档的居民信息失败', errorText(error))
@@ -150,7 +150,7 @@ function correctListsInStorage(correction: ResidentCorrection): number {
       !(onlyUnsent && entry.statusName === '已上传') &&
       !isAboutOtherResident(entry, correction)
     const correctedCount = readExams(key).filter(shouldCorrect).length
-    const statusChange = isNameCorrection(correction) ? {} : { statusName: '未上传' }
+    const statusChange = correctsOnlyName(correction) ? {} : { statusName: '未上传' }
     if (correctedCount) {
       updateExams(key, (entry) =>
         shouldCorrect(entry) ? { ...replaceNameAndIdNumber(entry, correction), ...statusChange } : entry,
@@ -176,7 +176,7 @@ export async function correctResidentInRecords(
   const [from, to] = [toText(before.certNumId), toText(after.certNumId)]
   const residentNames = [before, after].map((archive) => toText(archive.residentName).trim())
   const residentName = residentNames[1] || residentNames[0] || ''
-  const changesOnlyName = isNameCorrection({ from, to })
+  const changesOnlyName = correctsOnlyName({ from, to })
   if (!from || !to || (changesOnlyName && residentNames[0] === residentNames[1])) return 0
   if (changesOnlyName) saveCorrectedName(from, residentNames[0]!, residentName)
   const archives = await tx.sqlModel(
@@ -187,7 +187,7 @@ export async function correctResidentInRecords(
   const findArchivesWithIdNumber = (idNumber: string) =>
     archives.filter(({ certNumId }) => isSameIdNumber(certNumId, idNumber))
   const normalizedNames = residentNames.map(normalizeName)
-  const hasSameOrNoName = ({ residentName: name }: StoredRecord) =>
+  const mayBelongToResident = ({ residentName: name }: StoredRecord) =>
     ['', ...normalizedNames].includes(normalizeName(name))
   if (!changesOnlyName) {
     // A second archive with the new number can belong to a resident with the same name. If the former number was
@@ -195,12 +195,12 @@ export async function correctResidentInRecords(
     const mayBeOtherResident = findArchivesWithIdNumber(to).length > 1 && validIdCard(from)
     if (
       mayBeOtherResident ||
-      !findArchivesWithIdNumber(to).every(hasSameOrNoName) ||
-      findArchivesWithIdNumber(from).some(hasSameOrNoName)
+      !findArchivesWithIdNumber(to).every(mayBelongToResident) ||
+      findArchivesWithIdNumber(from).some(mayBelongToResident)
     )
       return 0
   }
-  const isIdNumberShared = !findArchivesWithIdNumber(from).every(hasSameOrNoName)
+  const isIdNumberShared = !findArchivesWithIdNumber(from).every(mayBelongToResident)
   const isAboutResident = (name: unknown) =>
     normalizeName(name) ? normalizedNames.includes(normalizeName(name)) : !isIdNumberShared
   // Corrects a name in uploaded records, too, because that doesn't upload them again.
@@ -214,5 +214,5 @@ export async function correctResidentInRecords(
   let correctedCount = await correctDietaryRecommendations(tx, correction)
   const { profile, ...otherTables } = businessTables
   for (const entry of Object.values(otherTables)) correctedCount += await correctRows(tx, entry, correction)
-  return correctedCount + correctListsInStorage(correction)
+  return correctedCount + correctSpecialArchivesAndExams(correction)
 }

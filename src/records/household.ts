@@ -114,8 +114,8 @@ export function ensureSingleHead(household: StoredRecord): StoredRecord {
   const members = toRecords<FamilyMember>(household.familyMemberList)
   const heads = members.filter(({ relationship }) => relationship === HEAD_OF_HOUSEHOLD_CODE)
   const headIdNumber = toText(household.headCertNum)
-  const isHeadMember = members.some(({ certNumId }) => isSameIdNumber(certNumId, headIdNumber))
-  return heads.length > 1 && isHeadMember
+  const isHeadAmongMembers = members.some(({ certNumId }) => isSameIdNumber(certNumId, headIdNumber))
+  return heads.length > 1 && isHeadAmongMembers
     ? { ...household, familyMemberList: withHouseholdHead(members, headIdNumber) }
     : household
 }
@@ -237,13 +237,13 @@ const hasSameArchiveNumber = ({ infoNum }: FamilyMember, line: ContractLine): bo
  * member or the line has no archive number yet.
  */
 function findMemberLine(member: FamilyMember, lines: readonly ContractLine[]): ContractLine | undefined {
-  const linesWithName = lines.filter(
+  const linesWithSameName = lines.filter(
     ({ infoNum, residentName }) => residentName === member.residentName && (!infoNum || !member.infoNum),
   )
   return (
     lines.find((line) => hasSameArchiveNumber(member, line)) ??
-    linesWithName.find(({ infoNum }) => !infoNum) ??
-    linesWithName[0]
+    linesWithSameName.find(({ infoNum }) => !infoNum) ??
+    linesWithSameName[0]
   )
 }
 

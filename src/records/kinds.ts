@@ -1,41 +1,45 @@
 /** All kinds of records, in the order of the menus. Each one is defined in its module. */
-import { profile } from '@/modules/archive/registration'
-import { checkup } from '@/modules/checkup/registration'
-import { constitution } from '@/modules/constitution/registration'
-import { contract } from '@/modules/contract/registration'
-import { copd } from '@/modules/copd/registration'
-import { copdActive } from '@/modules/copd-active/registration'
-import { copdScreening } from '@/modules/copd-screening/registration'
-import { diabetes } from '@/modules/diabetes/registration'
-import { dietary } from '@/modules/dietary/registration'
-import { ecgRecord, urineTest } from '@/modules/exams/registration'
-import { general } from '@/modules/general/registration'
-import { household, householdContract } from '@/modules/household/registration'
-import { hypertension } from '@/modules/hypertension/registration'
-import { copdArchive, diabetesArchive, hypertensionArchive } from '@/modules/special-archives/registration'
+import { profileKind } from '@/modules/archive/registration'
+import { checkupKind } from '@/modules/checkup/registration'
+import { constitutionKind } from '@/modules/constitution/registration'
+import { contractKind } from '@/modules/contract/registration'
+import { copdKind } from '@/modules/copd/registration'
+import { copdActiveKind } from '@/modules/copd-active/registration'
+import { copdScreeningKind } from '@/modules/copd-screening/registration'
+import { diabetesKind } from '@/modules/diabetes/registration'
+import { dietaryKind } from '@/modules/dietary/registration'
+import { ecgRecordKind, urineTestKind } from '@/modules/exams/registration'
+import { generalKind } from '@/modules/general/registration'
+import { householdContractKind, householdKind } from '@/modules/household/registration'
+import { hypertensionKind } from '@/modules/hypertension/registration'
+import {
+  copdArchiveKind,
+  diabetesArchiveKind,
+  hypertensionArchiveKind,
+} from '@/modules/special-archives/registration'
 import type { RecordKind } from './record-kind'
 
 export { DISEASES, type RecordKind } from './record-kind'
 
 export const recordKinds = {
-  profile,
-  dietary,
-  hypertension,
-  diabetes,
-  general,
-  copd,
-  copdActive,
-  copdScreening,
-  hypertensionArchive,
-  diabetesArchive,
-  copdArchive,
-  household,
-  contract,
-  checkup,
-  constitution,
-  urineTest,
-  ecgRecord,
-  householdContract,
+  profile: profileKind,
+  dietary: dietaryKind,
+  hypertension: hypertensionKind,
+  diabetes: diabetesKind,
+  general: generalKind,
+  copd: copdKind,
+  copdActive: copdActiveKind,
+  copdScreening: copdScreeningKind,
+  hypertensionArchive: hypertensionArchiveKind,
+  diabetesArchive: diabetesArchiveKind,
+  copdArchive: copdArchiveKind,
+  household: householdKind,
+  contract: contractKind,
+  checkup: checkupKind,
+  constitution: constitutionKind,
+  urineTest: urineTestKind,
+  ecgRecord: ecgRecordKind,
+  householdContract: householdContractKind,
 } as const satisfies Record<string, RecordKind>
 
 export type RecordKindName = keyof typeof recordKinds

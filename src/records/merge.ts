@@ -31,13 +31,13 @@ const SERVER_ID_KEYS = ['id', 'medicineId', 'no']
 const CONTRACT_ID_KEYS = [...SERVER_ID_KEYS, 'signaTime', 'infoNum']
 
 /** Server keys that identify the resident or household, and not the record itself. */
-const RESIDENT_KEYS = ['houseNum', 'infoNum', 'barcodeNum', 'empiId']
+const RESIDENT_SERVER_KEYS = ['houseNum', 'infoNum', 'barcodeNum', 'empiId']
 
 /** Removes what the server has added to a record and to the rows in its lists, as if they had never been uploaded. */
 export const omitServerKeys = (record: StoredRecord): StoredRecord =>
   Object.fromEntries(
     Object.entries(record)
-      .filter(([key]) => !SERVER_KEYS.has(key) || RESIDENT_KEYS.includes(key))
+      .filter(([key]) => !SERVER_KEYS.has(key) || RESIDENT_SERVER_KEYS.includes(key))
       .map(([key, value]) => [
         key,
         Array.isArray(value) && isRowList(value) ? toRecords(value).map(omitServerKeys) : value,
@@ -50,7 +50,7 @@ const isEmpty = (value: unknown) => isSameValue(value, undefined)
 const isFilled = (value: unknown) => !isEmpty(value) && !isSameValue(value, 0)
 
 /** Creates a function that compares two rows by the first key for which both have a value. */
-const createKeyMatcher = (keys: readonly string[]) => (row: StoredRecord, otherRow: StoredRecord) => {
+const createRowMatcher = (keys: readonly string[]) => (row: StoredRecord, otherRow: StoredRecord) => {
   const key = keys.find((name) => isFilled(row[name]) && isFilled(otherRow[name]))
   return key !== undefined && isSameValue(row[key], otherRow[key])
 }
@@ -86,7 +86,7 @@ function pairRows(
   const unpairedRows = new Set(otherRows)
   for (const isPair of [
     isSameValue,
-    ...[SERVER_ID_KEYS, CONTRACT_ID_KEYS, NATURAL_KEYS].map(createKeyMatcher),
+    ...[SERVER_ID_KEYS, CONTRACT_ID_KEYS, NATURAL_KEYS].map(createRowMatcher),
   ]) {
     for (const row of rows) {
       const earlierVersions = earlierPairs.map((versions) => versions.get(row))
@@ -103,7 +103,7 @@ function pairRows(
 export const findCounterpart = <Row extends StoredRecord>(row: StoredRecord, rows: readonly Row[]) =>
   pairRows([row], rows).get(row) as Row | undefined
 
-const omitMetadata = (row: StoredRecord): StoredRecord =>
+const omitServerAndEditKeys = (row: StoredRecord): StoredRecord =>
   Object.fromEntries(
     Object.entries(row).filter(([key]) => !SERVER_KEYS.has(key) && !EDIT_MARK_KEYS.includes(key)),
   )
@@ -112,7 +112,7 @@ const omitMetadata = (row: StoredRecord): StoredRecord =>
 const isUnansweredDisease = ({ historyHave, value }: StoredRecord) => historyHave === '无' && isEmpty(value)
 
 const isUnchanged = (row: StoredRecord, earlierRow: StoredRecord | undefined) =>
-  !!earlierRow && isSameValue(omitMetadata(row), omitMetadata(earlierRow))
+  !!earlierRow && isSameValue(omitServerAndEditKeys(row), omitServerAndEditKeys(earlierRow))
 
 function mergeRows(
   localRows: readonly StoredRecord[],

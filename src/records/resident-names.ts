@@ -8,7 +8,7 @@ import { isRecord } from '@/common/values'
 import { platform } from '@/platform'
 
 /** Maps the key of each name to that of its ID number. */
-const ID_NUMBER_KEYS = { residentName: 'certNumId', headResidentName: 'headCertNum' } as const
+const ID_NUMBER_KEY_BY_NAME_KEY = { residentName: 'certNumId', headResidentName: 'headCertNum' } as const
 
 export interface NamedPerson {
   certNumId: unknown
@@ -19,8 +19,8 @@ export interface NamedPerson {
 export function findPeople(value: unknown): NamedPerson[] {
   if (Array.isArray(value)) return value.flatMap(findPeople)
   if (!isRecord(value)) return []
-  const directPeople = Object.entries(ID_NUMBER_KEYS).flatMap(([key, numberKey]) =>
-    value[numberKey] ? [{ certNumId: value[numberKey], name: value[key] }] : [],
+  const directPeople = Object.entries(ID_NUMBER_KEY_BY_NAME_KEY).flatMap(([key, idNumberKey]) =>
+    value[idNumberKey] ? [{ certNumId: value[idNumberKey], name: value[key] }] : [],
   )
   return [...directPeople, ...Object.values(value).flatMap(findPeople)]
 }
@@ -43,9 +43,9 @@ export function replaceNames<Value>(value: Value, findCorrectName: (person: Name
   function replaceNamesIn(part: unknown): unknown {
     if (Array.isArray(part)) return part.map(replaceNamesIn)
     if (!isRecord(part)) return part
-    const replacements = Object.entries(ID_NUMBER_KEYS).flatMap(([key, numberKey]) => {
+    const replacements = Object.entries(ID_NUMBER_KEY_BY_NAME_KEY).flatMap(([key, idNumberKey]) => {
       if (!(key in part)) return []
-      const [certNumId, name] = [part[numberKey], part[key]]
+      const [certNumId, name] = [part[idNumberKey], part[key]]
       return [
         [
           key,

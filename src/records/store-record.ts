@@ -85,7 +85,7 @@ interface SaveOptions<Table extends BusinessTableName> {
   updateRelatedRecords?: (tx: Tx, before: StoredRecord, record: StoredRecord) => Promise<void>
 }
 
-const mergeWithStored = (edit: RecordEdit, stored?: StoredRecord) =>
+const mergeWithStoredRecord = (edit: RecordEdit, stored?: StoredRecord) =>
   stored ? mergeEdit(edit, stored) : edit.now
 
 /**
@@ -97,7 +97,7 @@ export function saveRecord<Table extends BusinessTableName>({
   edit,
   toRecord = (row) => parseRecord('data' in row && row.data),
   findTargetRow = async (_tx, row) => row,
-  mergeWithRow = mergeWithStored,
+  mergeWithRow = mergeWithStoredRecord,
   columns: toColumns,
   deletedMessage,
   updateRelatedRecords,

@@ -13,7 +13,7 @@ const isEmptyValue = (value: unknown) => isBlank(value) || (Array.isArray(value)
 const isExactNumber = (text: string) =>
   NUMBER_PATTERN.test(text) && Math.abs(Number(text)) <= Number.MAX_SAFE_INTEGER
 
-function isSameText(first: string, second: string): boolean {
+function areTextsEquivalent(first: string, second: string): boolean {
   if (first === second) return true
   if (isExactNumber(first) && isExactNumber(second)) return Number(first) === Number(second)
   if (ID_NUMBER_PATTERN.test(first)) return first.toUpperCase() === second.toUpperCase()
@@ -31,7 +31,7 @@ export function isSameValue(first: unknown, second: unknown): boolean {
   if (isRecord(first) && isRecord(second))
     return Object.keys({ ...first, ...second }).every((key) => isSameValue(first[key], second[key]))
   if (typeof first === 'object' || typeof second === 'object') return false
-  return isSameText(String(first), String(second))
+  return areTextsEquivalent(String(first), String(second))
 }
 
 /** Returns the values of the later version that differ from the earlier one. */

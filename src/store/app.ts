@@ -15,10 +15,10 @@ import type { MenuEntry } from './menu'
 import {
   type ButtonConfig,
   getButtonConfig,
+  groupButtonsByPage,
   type MenuPermission,
   type PageButtons,
-  readMenuPermissions,
-  readPageButtons,
+  parseMenuPermissions,
 } from './permissions'
 import { createPersistentRecord } from './persistent-record'
 import { mergeSetOptions } from './settings'
@@ -117,8 +117,8 @@ function usePermissions() {
     menuPermission,
     pageButtons,
     setMenuPermission(menuList: readonly PermissionItem[]) {
-      menuPermission.value = readMenuPermissions(menuList)
-      pageButtons.value = readPageButtons(menuList)
+      menuPermission.value = parseMenuPermissions(menuList)
+      pageButtons.value = groupButtonsByPage(menuList)
     },
     getPageButtons(code: string, location?: ButtonConfig['location']): readonly PermissionItem[] {
       const buttons = pageButtons.value.get(code) ?? []

@@ -61,7 +61,7 @@ export type PageButtons = ReadonlyMap<string, readonly PermissionItem[]>
 
 const isButton = (item: PermissionItem) => String(item.category) === '2'
 
-export function readMenuPermissions(menuList: readonly PermissionItem[]): MenuPermission {
+export function parseMenuPermissions(menuList: readonly PermissionItem[]): MenuPermission {
   const isAllowedByKey = new Map<string, boolean>()
   for (const { path, code, isOpen, status } of menuList) {
     const isAllowed = isOpen !== 0 && status !== 0
@@ -70,7 +70,7 @@ export function readMenuPermissions(menuList: readonly PermissionItem[]): MenuPe
   return isAllowedByKey
 }
 
-export function readPageButtons(menuList: readonly PermissionItem[]): PageButtons {
+export function groupButtonsByPage(menuList: readonly PermissionItem[]): PageButtons {
   const itemById = new Map(menuList.map((item) => [String(item.id), item]))
   const findParent = ({ parentId }: PermissionItem) =>
     itemById.get(String(parentId)) ?? menuList.find((item) => item.code === parentId && !isButton(item))

@@ -3,12 +3,12 @@ import { ref } from 'vue'
 import { platform } from '@/platform'
 
 const TOKEN_KEY = 'userToken'
-const TOKEN_EXPIRED_KEY = 'userTokenExpired'
+const TOKEN_EXPIRY_KEY = 'userTokenExpired'
 
 /** The login token. The doctor counts as logged in until it expires. */
 export const useUserStore = defineStore('user', () => {
   const token = ref(String(platform.storage.get(TOKEN_KEY) ?? ''))
-  const tokenExpired = ref(Number(platform.storage.get(TOKEN_EXPIRED_KEY)) || 0)
+  const tokenExpired = ref(Number(platform.storage.get(TOKEN_EXPIRY_KEY)) || 0)
   return {
     token,
     tokenExpired,
@@ -18,13 +18,13 @@ export const useUserStore = defineStore('user', () => {
       token.value = login.token
       tokenExpired.value = login.tokenExpired
       platform.storage.set(TOKEN_KEY, login.token)
-      platform.storage.set(TOKEN_EXPIRED_KEY, login.tokenExpired)
+      platform.storage.set(TOKEN_EXPIRY_KEY, login.tokenExpired)
     },
     removeToken() {
       token.value = ''
       tokenExpired.value = 0
       platform.storage.remove(TOKEN_KEY)
-      platform.storage.remove(TOKEN_EXPIRED_KEY)
+      platform.storage.remove(TOKEN_EXPIRY_KEY)
     },
   }
 })

@@ -2,7 +2,7 @@
 import { parseDay, storedTimeToDay, today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { hasAnyValue, isRecord, toText } from '@/common/values'
-import { type CarriedOverValues, carryOver } from '@/forms/carry-over'
+import { type CarriedOverValues, getCarriedOverValues } from '@/forms/carry-over'
 import { getBodyMassIndex } from '@/forms/measurements/body-mass'
 import { type FormDefinition, findField, keysOf } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
@@ -63,7 +63,7 @@ export async function openRecordFromListRow(
   const convertedValues =
     sourceKind && convertValues(visit, await loadImportMapping(sourceKind), importMapping)
   const visitDay = parseDay(visit.followupDate) || storedTimeToDay(row.followupDate)
-  const { record, origins } = carryOver(definition, convertedValues ?? {}, visitDay, today())
+  const { record, origins } = getCarriedOverValues(definition, convertedValues ?? {}, visitDay, today())
   const resident = {
     residentName: toText(visit.residentName || row.residentName),
     certNumId: toText(visit.certNumId || row.certNumId),

@@ -73,18 +73,18 @@ export function useRegionCascade(hideLevels: () => number) {
   async function loadSelection(codes: readonly string[]): Promise<void> {
     const requestNumber = ++requestCount
     const firstEmptyLevel = codes.findIndex((code) => !code)
-    const selectedCodes = (firstEmptyLevel < 0 ? codes : codes.slice(0, firstEmptyLevel)).slice(
+    const codesBeforeGap = (firstEmptyLevel < 0 ? codes : codes.slice(0, firstEmptyLevel)).slice(
       0,
       LEVEL_COUNT,
     )
     selectedItems.value = []
     cascaderColumns.value = []
-    if (!selectedCodes.length) return loadRegionsOfLevel(0, undefined, true)
+    if (!codesBeforeGap.length) return loadRegionsOfLevel(0, undefined, true)
     loading.value = true
     const regionColumns: RegionOption[][] = []
     const storedRegions: RegionOption[] = []
-    for (const [level, code] of selectedCodes.entries()) {
-      const regions = await queryRegionData(level, selectedCodes[level - 1])
+    for (const [level, code] of codesBeforeGap.entries()) {
+      const regions = await queryRegionData(level, codesBeforeGap[level - 1])
       if (regions.length) regionColumns[level] = regions
       storedRegions.push(regions.find((region) => region.code === code) ?? { code, name: '' })
     }
@@ -92,8 +92,8 @@ export function useRegionCascade(hideLevels: () => number) {
     selectedItems.value = storedRegions
     cascaderColumns.value = Array.from(regionColumns, (column) => column ?? [])
     loading.value = false
-    if (selectedCodes.length < LEVEL_COUNT)
-      await loadRegionsOfLevel(selectedCodes.length, storedRegions.at(-1), false)
+    if (codesBeforeGap.length < LEVEL_COUNT)
+      await loadRegionsOfLevel(codesBeforeGap.length, storedRegions.at(-1), false)
   }
 
   const selectedRegion = computed((): SelectedRegion => {

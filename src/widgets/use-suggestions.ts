@@ -19,12 +19,12 @@ export function useSuggestions<T>(
   let searchTimer: ReturnType<typeof setTimeout> | undefined
 
   async function updateSuggestions(text: string, searchNumber: number) {
-    const candidates = source()
+    const suggestionSource = source()
     try {
       const matchingItems =
-        typeof candidates === 'function'
-          ? await candidates(text)
-          : candidates.filter((item) => matches(item, text))
+        typeof suggestionSource === 'function'
+          ? await suggestionSource(text)
+          : suggestionSource.filter((item) => matches(item, text))
       if (searchNumber === searchCount) suggestions.value = matchingItems
     } catch (error) {
       console.warn('查找候选项失败', error)

@@ -11,7 +11,7 @@ import { findPage } from '@/navigation/registry'
 import { navigationState } from '@/navigation/shared-state'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { findPageGuard } from '@/navigation/unsaved-changes'
-import { askSwitchMenu } from '@/navigation/unsaved-changes-questions'
+import { askSaveBeforeSwitch } from '@/navigation/unsaved-changes-questions'
 import { type OpenPage, platform } from '@/platform'
 import { normalizePagePath } from '@/platform/address'
 import { useAppStore } from '@/store/app'
@@ -107,7 +107,11 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
 
     click.settle('confirm-popup')
     const canSave = guard !== undefined && findPage(page.route)?.savesOnSwitch === true
-    const answer = await askSwitchMenu(entry.name1 || entry.name || '目标模块', canSave, guard?.subject?.())
+    const answer = await askSaveBeforeSwitch(
+      entry.name1 || entry.name || '目标模块',
+      canSave,
+      guard?.subject?.(),
+    )
     if (answer === 'discard') {
       guard?.dropChanges()
       await openRecordPage(target, click)

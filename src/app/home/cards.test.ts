@@ -4,7 +4,7 @@ import type { PermissionItem } from '@/config/types'
 import { registerPages, SETTINGS_PAGE } from '@/navigation/registry'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { readMenuPermissions } from '@/store/permissions'
+import { parseMenuPermissions } from '@/store/permissions'
 import { createHomeCards, loginAccountTip } from './cards'
 
 installTestPlatform()
@@ -59,7 +59,7 @@ it.each<[string, PermissionItem[], boolean, Record<string, string[]>]>([
 ])(
   'shows the existing pages that the account may open if the server %s',
   (_case, menuList, followupNavPhysical, cards) => {
-    const shownCards = createHomeCards(readMenuPermissions(menuList), { followupNavPhysical }).map(
+    const shownCards = createHomeCards(parseMenuPermissions(menuList), { followupNavPhysical }).map(
       ({ name, pageList }) => [name, pageList.map((page) => page.name)],
     )
     expect(shownCards).toEqual(Object.entries(cards))

@@ -42,7 +42,7 @@ const IGNORE_TABLES = new Set([
 const RECORD_ID_KEYS = ['id', 'itemId', 'barcodeNum', 'certNumId', 'code', 'visitId', 'residentId']
 
 const pendingOps: { table: string; action: string; data: unknown }[] = []
-const stats = {
+const journalStats = {
   enqueued: 0,
   written: 0,
   dropped: 0,
@@ -67,7 +67,7 @@ const getAccount = () => cachedAccount || refreshAccountCache()
 
 function buildJournalLine(table: string, action: string, data: unknown): string {
   const serializeLine = (snapshot: JsonValue | undefined, degraded?: true) => {
-    stats.serializeCount++
+    journalStats.serializeCount++
     return JSON.stringify({
       v: JOURNAL_VERSION,
       ts: Date.now(),
@@ -82,11 +82,11 @@ function buildJournalLine(table: string, action: string, data: unknown): string 
   }
   let line = serializeLine(createSnapshot(data))
   if (line.length <= HARD_SNAPSHOT_CHARS) return line
-  stats.oversized++
-  stats.degraded++
+  journalStats.oversized++
+  journalStats.degraded++
   line = serializeLine(createReducedSnapshot(data), true)
   if (line.length <= HARD_SNAPSHOT_CHARS) return line
-  stats.degraded++
+  journalStats.degraded++
   return serializeLine({ __degraded: true, __oversized: true }, true)
 }
 
@@ -102,7 +102,7 @@ function writeGapLine(): void {
     dropped: droppedCount,
   }
   fileLogger.writeRawLine(JOURNAL_PREFIX, JSON.stringify(gapLine))
-  stats.dropped += droppedCount
+  journalStats.dropped += droppedCount
   droppedCount = 0
 }
 
@@ -111,8 +111,8 @@ function writeNextLines(): void {
   for (const { table, action, data } of pendingOps.splice(0, MAX_PER_TICK)) {
     try {
       fileLogger.writeRawLine(JOURNAL_PREFIX, buildJournalLine(table, action, data))
-      stats.written++
-      stats.lastWriteAt = Date.now()
+      journalStats.written++
+      journalStats.lastWriteAt = Date.now()
     } catch (error) {
       console.warn(`「${table}」的一次操作未能记入日志`, error)
     }
@@ -135,7 +135,7 @@ export const shouldLogDataOp = (table: string) => table !== '' && !IGNORE_TABLES
 /** Doesn't copy the data: if the caller changes it before the line is built, the journal shows the change. */
 export function logDataOp(table: string, action: string, data: unknown = {}): void {
   if (!shouldLogDataOp(table)) return
-  stats.enqueued++
+  journalStats.enqueued++
   if (pendingOps.length >= MAX_PENDING) {
     pendingOps.shift()
     droppedCount++
@@ -157,7 +157,7 @@ async function readOps(days = 30): Promise<JournalOps> {
 }
 
 const getJournalStats = () => ({
-  ...stats,
+  ...journalStats,
   ...readerStats,
   pending: pendingOps.length,
   paused: isPaused,
@@ -168,11 +168,11 @@ const getJournalStats = () => ({
 
 export const getDataOpStats = () => ({
   pending: pendingOps.length,
-  dropped: stats.dropped + droppedCount,
+  dropped: journalStats.dropped + droppedCount,
   running: schedulerRunning,
-  written: stats.written,
-  serializeCount: stats.serializeCount,
-  degraded: stats.degraded,
+  written: journalStats.written,
+  serializeCount: journalStats.serializeCount,
+  degraded: journalStats.degraded,
 })
 
 export const journal = {

@@ -14,10 +14,10 @@ const ARRAY_SAMPLE_MAX = 20
 const MAX_DEPTH = 8
 export const LARGE_DATA_PLACEHOLDER = '[Stripped Large Data]'
 const MAX_OMITTED_KEYS = 50
-const MAX_REDUCED_CHARS = 2_000
-const MAX_REDUCED_FIELD_LEN = 500
+const MAX_REDUCED_SNAPSHOT_CHARS = 2_000
+const MAX_REDUCED_SNAPSHOT_FIELD_CHARS = 500
 /** Reserved for the parts of a journal line besides the snapshot. */
-const LINE_HEAD_CHARS = 500
+const RESERVED_JOURNAL_LINE_CHARS = 500
 
 /** In a record with many keys, these are copied first, before the budget runs out. */
 const PRIORITY_KEYS = [
@@ -157,21 +157,24 @@ export function createReducedSnapshot(data: unknown): JsonValue {
   for (const key of keys) {
     const value = record[key]
     if (isJsonText(value)) continue
-    const remainingChars = MAX_REDUCED_CHARS - usedChars - key.length - 16
+    const remainingChars = MAX_REDUCED_SNAPSHOT_CHARS - usedChars - key.length - 16
     if (typeof value === 'string' ? remainingChars < 32 : remainingChars <= 0) {
       omittedKeys.push(key)
     } else if (typeof value === 'number' || typeof value === 'boolean') {
       result[key] = value
       usedChars += key.length + 24
     } else if (typeof value === 'string' && !value.startsWith('data:')) {
-      const truncatedText = truncate(value, Math.min(MAX_REDUCED_FIELD_LEN, Math.floor(remainingChars / 2)))
+      const truncatedText = truncate(
+        value,
+        Math.min(MAX_REDUCED_SNAPSHOT_FIELD_CHARS, Math.floor(remainingChars / 2)),
+      )
       result[key] = truncatedText
       usedChars += truncatedText.length * 2 + key.length + 16
     }
   }
 
   let remainingLineChars =
-    HARD_SNAPSHOT_CHARS - LINE_HEAD_CHARS - JSON.stringify([result, omittedKeys]).length
+    HARD_SNAPSHOT_CHARS - RESERVED_JOURNAL_LINE_CHARS - JSON.stringify([result, omittedKeys]).length
   for (const key of keys) {
     const value = record[key]
     if (!isJsonText(value)) continue

@@ -9,7 +9,7 @@ import {
 import { editModel, sqlModel } from '../connection'
 import { notDeletedCondition } from '../soft-delete'
 
-const BATCH_SIZE = 3
+const ROWS_PER_BATCH = 3
 const BATCH_PAUSE_MS = 280
 const SLOW_COUNT_MS = 1_000
 
@@ -146,7 +146,7 @@ export async function restoreDeletedRowsWithProgress(onProgress?: (at: RestorePr
   const tables: (LabeledTable & { restored: number; total: number })[] = []
   for (const { entry, ids } of tablesWithRestorableIds) {
     const tableResult = { ...toLabeledTable(entry), restored: 0, total: ids.length }
-    for await (const batch of inBatches(ids, BATCH_SIZE, BATCH_PAUSE_MS)) {
+    for await (const batch of inBatches(ids, ROWS_PER_BATCH, BATCH_PAUSE_MS)) {
       const restoredCount = await restoreRows(entry, batch)
       tableResult.restored += restoredCount
       grandRestored += restoredCount

@@ -1,6 +1,6 @@
 /** Searches for devices nearby. All scans share one search of the browser. */
 import { exposeToConsole } from '@/logging/debug-hooks'
-import { type BluetoothPeripheral, type BluetoothRequest, platform } from '@/platform'
+import { type BluetoothPeripheral, type DeviceSelectionOptions, platform } from '@/platform'
 import { withTimeout } from './timing'
 
 /** Longest time that searches wait for the doctor to close the browser's dialog. */
@@ -11,7 +11,7 @@ let whenDialogClosed: Promise<unknown> = Promise.resolve()
 let newlySelectedDevice: BluetoothPeripheral | undefined
 
 /** Lets the doctor select a device in the browser's dialog. */
-export function chooseDevice(request: BluetoothRequest): Promise<BluetoothPeripheral | undefined> {
+export function chooseDevice(request: DeviceSelectionOptions): Promise<BluetoothPeripheral | undefined> {
   const whenSelected = platform.bluetooth.choose(request).then((device) => {
     newlySelectedDevice = device
     return device

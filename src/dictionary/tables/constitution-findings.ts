@@ -20,7 +20,7 @@ const FINDINGS_BY_CONSTITUTION: FindingsRow[] = [
   ['特禀质', '皮肤易起风团', '舌淡红', '苔薄白', '鼻塞，易打喷嚏', '接触过敏原后腹泻', '脉浮'],
 ]
 
-function createAspect(label: string, column: 1 | 2 | 3 | 4 | 5 | 6): ExaminationAspect {
+function createExaminationAspect(label: string, column: 1 | 2 | 3 | 4 | 5 | 6): ExaminationAspect {
   return {
     label,
     titleml: FINDINGS_BY_CONSTITUTION.map((row) => ({ label: row[0], diagnosis: row[column] })),
@@ -29,10 +29,10 @@ function createAspect(label: string, column: 1 | 2 | 3 | 4 | 5 | 6): Examination
 
 /** Typical findings for each constitution, by the key of the field that they fill. */
 export const tcmConsultation = {
-  visit: createAspect('望', 1),
-  tongue: createAspect('舌', 2),
-  coatedTongue: createAspect('苔', 3),
-  smell: createAspect('闻', 4),
-  asking: createAspect('问', 5),
-  pulseTaking: createAspect('切', 6),
+  visit: createExaminationAspect('望', 1),
+  tongue: createExaminationAspect('舌', 2),
+  coatedTongue: createExaminationAspect('苔', 3),
+  smell: createExaminationAspect('闻', 4),
+  asking: createExaminationAspect('问', 5),
+  pulseTaking: createExaminationAspect('切', 6),
 }

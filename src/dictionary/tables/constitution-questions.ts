@@ -25,7 +25,7 @@ export const headerList = [
 type Question = [field: string, text: string, answers?: [string, string, string, string, string]]
 
 /** Doctors read the questions to elderly residents, so the words must be simple. */
-const QUESTIONS: Question[] = [
+const CONSTITUTION_QUESTIONS: Question[] = [
   ['energy', '您精神好吗？做事有劲头吗？'],
   ['fatigue', '您容易累吗？（稍微活动一下，或做一点家务，就觉得累）'],
   ['shortness', '您容易气短、喘不上气吗？'],
@@ -84,7 +84,7 @@ const QUESTIONS: Question[] = [
 ]
 
 /** A row for each question, with its cells in the order of `headerList`. */
-export const questionList: QuestionCell[][] = QUESTIONS.map(([field, text, answers], i) =>
+export const questionList: QuestionCell[][] = CONSTITUTION_QUESTIONS.map(([field, text, answers], i) =>
   headerList.map((column) => {
     const answerTextKey = `${field}Result`
     if (column.id === 1) return { ...column, type: answerTextKey, title: `(${i + 1})${text}` }

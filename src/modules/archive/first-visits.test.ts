@@ -8,10 +8,10 @@ import { prepareDatabase } from '@/database/ready'
 import { countRows } from '@/database/soft-delete'
 import { buildUnsentCondition } from '@/database/unsent'
 import { readMemberVisits } from '@/modules/household/visit-status'
-import { hypertensionUpload } from '@/modules/hypertension/upload'
+import { hypertensionVisitUpload } from '@/modules/hypertension/upload'
 import { installTestPlatform } from '@/platform/testing'
 import { recordKinds } from '@/records/kinds'
-import { createFollowUpConverter } from '@/sync/download/to-rows'
+import { createVisitRowConverter } from '@/sync/download/to-rows'
 import { mergeSyncRows } from '@/sync/merge/merge-rows'
 import { saveUploadAttempts } from '@/sync/upload-attempts'
 import { getRecordStore } from '@/upload/stores/store'
@@ -46,7 +46,7 @@ it('creates a due visit that isn’t counted, uploaded or listed as completed', 
 
   expect(await findWaitingRows()).toMatchObject({ hypertension: [], diabetes: [] })
   expect(await countRows('followUp', buildUnsentCondition(businessTables.followUp))).toBe(0)
-  expect(await getRecordStore('hypertension').read([row!.id], hypertensionUpload)).toMatchObject([
+  expect(await getRecordStore('hypertension').read([row!.id], hypertensionVisitUpload)).toMatchObject([
     { refusal: '还没有随访，填写并保存后才能上传' },
   ])
 })
@@ -55,7 +55,7 @@ it('doesn’t treat a visit that has lost its date as a due visit', async () => 
   await editModel('followUp', 'type = 1', { data: '{"systolicPress":"150"}' })
   expect(await countRows('followUp', buildUnsentCondition(businessTables.followUp))).toBe(1)
   await mergeSyncRows(businessTables.followUp, [
-    createFollowUpConverter('hypertension')({ id: '7', ...visitValues }),
+    createVisitRowConverter('hypertension')({ id: '7', ...visitValues }),
   ])
   expect(await findModel('followUp', 'type = 1')).toHaveLength(2)
 })
@@ -96,7 +96,7 @@ it.each([
     'downloaded',
     () =>
       mergeSyncRows(businessTables.followUp, [
-        createFollowUpConverter('hypertension')({ id: '7', ...visitValues }),
+        createVisitRowConverter('hypertension')({ id: '7', ...visitValues }),
       ]),
   ],
   [
@@ -105,7 +105,7 @@ it.each([
       const [row] = await findModel<{ id: number }>('followUp', 'type = 1')
       await saveUploadAttempts('followUp', [{ id: row!.id, sent: visitValues, fields: [] }])
       await mergeSyncRows(businessTables.followUp, [
-        createFollowUpConverter('hypertension')({ id: '7', ...visitValues }),
+        createVisitRowConverter('hypertension')({ id: '7', ...visitValues }),
       ])
     },
   ],

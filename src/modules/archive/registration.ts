@@ -1,6 +1,6 @@
 import type { RecordKind } from '@/records/record-kind'
 
-export const profile = {
+export const profileKind = {
   name: '个人档案',
   table: 'profile',
   page: '/pages/demo/info/index',

@@ -19,7 +19,7 @@ import { checkupRowToForm, createBlankCheckup, openCheckup } from './open'
 import { useCheckupReadings } from './readings'
 import { blankDrug } from './record'
 import { saveCheckup } from './save'
-import { FINDINGS_KEY } from './sections/evaluation'
+import { ASSESSMENT_FINDINGS_KEY } from './sections/evaluation'
 import {
   createSelfCareQuestionnaire,
   getAssessmentValues,
@@ -215,12 +215,12 @@ it('sets the assessment to abnormal with the first finding, but keeps what the d
   const assessmentKey = 'healthEvaluation.hlthAssmt'
   const form = useForm({
     definition: checkupForm,
-    record: { [assessmentKey]: '1', [FINDINGS_KEY]: [''] },
+    record: { [assessmentKey]: '1', [ASSESSMENT_FINDINGS_KEY]: [''] },
     settings: () => ({}),
   })
-  const { field } = findField(checkupForm, FINDINGS_KEY)!
+  const { field } = findField(checkupForm, ASSESSMENT_FINDINGS_KEY)!
   const enterFinding = (text: string) => {
-    form.set(field, FINDINGS_KEY, [text], 'input')
+    form.set(field, ASSESSMENT_FINDINGS_KEY, [text], 'input')
     return form.record[assessmentKey]
   }
   expect(['血压', ''].map(enterFinding)).toEqual(['2', '1'])

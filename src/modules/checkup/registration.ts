@@ -1,6 +1,6 @@
 import type { RecordKind } from '@/records/record-kind'
 
-export const checkup = {
+export const checkupKind = {
   name: '个人体检',
   table: 'pushDatas',
   page: '/pages/demo/kvo/index',

@@ -10,7 +10,7 @@ import type { StoredRecord } from '@/records/stored-record'
 import { DAMAGED_SECTIONS_KEY } from './cards'
 import { canBeSameCheckup, checkupRowToForm } from './open'
 import { checkupSections, isBlankRow } from './record'
-import { checkup } from './registration'
+import { checkupKind } from './registration'
 
 function toColumns(record: FormRecord) {
   const nestedRecord = unflatten(record)
@@ -67,6 +67,7 @@ export async function saveCheckup({ id, read, shown, now }: RecordEdit, day = to
   })
   const isSameCheckup = (interruptedRecord: FormRecord, interruptedDay?: string) =>
     interruptedDay === day && canBeSameCheckup(interruptedRecord, savedCheckup.record)
-  if (id === undefined) deleteInterruptedFormsOf(checkup.page, savedCheckup.record.certNumId, isSameCheckup)
+  if (id === undefined)
+    deleteInterruptedFormsOf(checkupKind.page, savedCheckup.record.certNumId, isSameCheckup)
   return { ...savedCheckup, told: getFormerResidentWarning(formerRow, savedCheckup.record) }
 }

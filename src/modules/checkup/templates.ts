@@ -3,7 +3,7 @@ import { safeDeepClone } from '@/common/clone'
 import { today } from '@/common/dates'
 import { flatten, unflatten } from '@/common/flatten'
 import { toRecords } from '@/common/values'
-import { carryOver, getValueNature } from '@/forms/carry-over'
+import { getCarriedOverValues, getValueNature } from '@/forms/carry-over'
 import { type Form, type FormRecord, keysOf } from '@/forms/types'
 import { platform } from '@/platform'
 import { parseExactJson } from '@/platform/exact-json'
@@ -100,7 +100,7 @@ export function applyTemplate(form: Form, template: CheckupTemplate): void {
   const answerEntries = Object.entries(getTemplateAnswers(template)).filter(([key]) =>
     replaceableKeys.includes(key),
   )
-  const { record, origins } = carryOver(
+  const { record, origins } = getCarriedOverValues(
     form.definition,
     Object.fromEntries(answerEntries),
     TEMPLATE_ORIGIN,

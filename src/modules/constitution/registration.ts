@@ -1,6 +1,6 @@
 import type { RecordKind } from '@/records/record-kind'
 
-export const constitution = {
+export const constitutionKind = {
   name: '中医药',
   table: 'chineseMedicine',
   page: '/pages/demo/tijian/kvotcm',

@@ -2,7 +2,7 @@ import { getFormerResidentWarning } from '@/forms/former-resident'
 import { deleteInterruptedFormsOf } from '@/forms/interrupted-forms'
 import { type RecordEdit, type SavedRow, saveRecord } from '@/records/store-record'
 import { constitutionRowToForm, formToConstitutionRow } from './record'
-import { constitution } from './registration'
+import { constitutionKind } from './registration'
 
 export async function saveConstitution(edit: RecordEdit): Promise<SavedRow> {
   const { before: formerRow, ...savedRecord } = await saveRecord({
@@ -14,7 +14,7 @@ export async function saveConstitution(edit: RecordEdit): Promise<SavedRow> {
   const { certNumId, assesTime } = savedRecord.record
   if (edit.id === undefined)
     deleteInterruptedFormsOf(
-      constitution.page,
+      constitutionKind.page,
       certNumId,
       (interruptedRecord) => interruptedRecord.assesTime === assesTime,
     )

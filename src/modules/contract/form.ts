@@ -31,7 +31,7 @@ function getServiceOptions({ record, state }: Form): OptionItem[] {
   })
 }
 
-const collectFormerServices: FieldHandler = ({ state }, _now, formerValues) => {
+const addToFormerServices: FieldHandler = ({ state }, _now, formerValues) => {
   state.servicesBefore = [state.servicesBefore, formerValues?.serverPackage].join()
 }
 
@@ -126,7 +126,7 @@ export const createContractForm = (handlers: {
           options: getServiceOptions,
           marked: true,
           wide: true,
-          on: { change: combineHandlers([collectFormerServices, handlers.onServicesChanged]) },
+          on: { change: combineHandlers([addToFormerServices, handlers.onServicesChanged]) },
           link: {
             label: '重新自选',
             show: { setting: 'personSignSelfServicePackage' },

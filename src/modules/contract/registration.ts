@@ -1,6 +1,6 @@
 import type { RecordKind } from '@/records/record-kind'
 
-export const contract = {
+export const contractKind = {
   name: '个人签约',
   table: 'personSign',
   page: '/pages/demo/fang/personSign',

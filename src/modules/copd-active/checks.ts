@@ -1,6 +1,6 @@
 import { required, type ValidationRules } from '@/forms/checks'
 
-export const copdActiveRules: ValidationRules = {
+export const copdActiveVisitRules: ValidationRules = {
   residentName: required('姓名不能为空'),
   certNumId: required('身份证不能为空'),
   followupDate: required('请选择随访日期'),

@@ -9,7 +9,7 @@ import { copyEarlierVisit } from '@/visits/page/new-visit'
 import { saveVisit } from '@/visits/page/save-visit'
 import { visitToForm } from '@/visits/stored-visits'
 import { copdActiveVisit } from './kind'
-import { copdActiveUpload } from './upload'
+import { copdActiveVisitUpload } from './upload'
 
 const LI = { residentName: '李秀英', certNumId: '110119194803150123' }
 
@@ -149,7 +149,7 @@ it.each<[key: string, record: FormRecord, isRequired: boolean]>([
 
 it('doesn’t send drug rows that were left empty', () => {
   const copdDrugList = [{ medicationType: '2', drugNames: '' }, { drugNames: '茶碱' }]
-  expect(copdActiveUpload.toItem?.({ copdDrugList }, { id: 1 })).toMatchObject({
+  expect(copdActiveVisitUpload.toItem?.({ copdDrugList }, { id: 1 })).toMatchObject({
     copdDrugList: [{ drugNames: '茶碱' }],
   })
 })

@@ -88,7 +88,7 @@ const EVENT_FIELD_OPTIONS = { nature: 'event', anew: true } as const
 
 const createYesCondition = (key: VisitKey): FormCondition<VisitKey> => ({ key, is: YES_CODE })
 
-export const copdActiveForm: FormDefinition<VisitKey> = {
+export const copdActiveVisitForm: FormDefinition<VisitKey> = {
   cards: [
     { title: '基本信息', fields: residentFields },
     {

@@ -3,16 +3,16 @@ import { partten } from '@/dictionary'
 import { translateCodes } from '@/forms/codes'
 import { blankCopdArchive } from '@/records/copd'
 import type { VisitKind } from '@/visits/kind'
-import { copdActiveRules } from './checks'
-import { addMissingAnswers, blankVisit, copdActiveForm, createEmptyDetails } from './form'
+import { copdActiveVisitRules } from './checks'
+import { addMissingAnswers, blankVisit, copdActiveVisitForm, createEmptyDetails } from './form'
 import { visitWayList } from './options'
 
 export const copdActiveVisit: VisitKind = {
   name: 'copdActive',
   blank: blankVisit,
   completeness: [],
-  form: copdActiveForm,
-  rules: () => copdActiveRules,
+  form: copdActiveVisitForm,
+  rules: () => copdActiveVisitRules,
   unscheduled: true,
   fromStored: (record) => ({ ...blankVisit, ...addMissingAnswers(record) }),
   toStored({ followupDate, nextFlupDate, flupDocId, ...record }) {

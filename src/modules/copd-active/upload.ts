@@ -64,7 +64,7 @@ function mapCopdActiveFollowUpUploadData(visit: StoredRecord): StoredRecord {
   return omitMetadata(item, 'empiId', 'infoNum', 'visitId', ...FORM_ONLY_KEYS)
 }
 
-export const copdActiveUpload: UploadKind = {
+export const copdActiveVisitUpload: UploadKind = {
   send: uploadCopdFollowUpActive,
   list: 'data',
   toItem: (visit, row) => mapCopdActiveFollowUpUploadData(withRowIdentity(visit, row)),

@@ -2,10 +2,10 @@ import { expect, it, vi } from 'vitest'
 import type { SetOptions } from '@/config/types'
 import { findUnansweredQuestions } from '@/forms/questions/questionnaire'
 import {
+  createEmptyBodyMassValues,
   createScreeningQuestionnaire,
   getAgeAnswer,
   getBodyMassAnswer,
-  getClearedBodyMass,
   getTotalScore,
   needsExamination,
 } from './questionnaire'
@@ -35,7 +35,7 @@ it.each([
   ['calculated values', { bmi: '2.1', question3: '7' }, { bmi: '', question3: '' }],
   ['no values that the doctor has changed', { bmi: '22.9', question3: 4 }, {}],
 ])('clears %s when the weight changes', (_, record, expected) => {
-  expect(getClearedBodyMass(record, { height: '170', weight: '6' })).toEqual(expected)
+  expect(createEmptyBodyMassValues(record, { height: '170', weight: '6' })).toEqual(expected)
 })
 
 it('recommends an examination from 16 points, and finds unanswered questions', () => {

@@ -115,7 +115,7 @@ export function getBodyMassAnswer({ height, weight }: FormRecord): FormRecord {
  * Returns empty texts for the index and the answer that were calculated from the former measurements. Values that the
  * doctor has changed since are left out.
  */
-export const getClearedBodyMass = (record: FormRecord, formerMeasurements: FormRecord): FormRecord => {
+export const createEmptyBodyMassValues = (record: FormRecord, formerMeasurements: FormRecord): FormRecord => {
   const calculatedEntries = Object.entries(getBodyMassAnswer(formerMeasurements))
   return createEmptyTexts(
     ...calculatedEntries.filter(([key, value]) => String(record[key]) === value).map(([key]) => key),

@@ -1,7 +1,7 @@
-import { copd } from '@/modules/copd/registration'
+import { copdKind } from '@/modules/copd/registration'
 import type { RecordKind } from '@/records/record-kind'
 
-export const copdScreening = {
+export const copdScreeningKind = {
   name: '慢阻肺筛查问卷',
   short: '筛查问卷',
   table: 'followUp',
@@ -11,7 +11,7 @@ export const copdScreening = {
   list: '/pages/demo/followList/copd-screening-list',
   showList: () => import('./list'),
   buttons: 'follow-05-01',
-  allowedWith: copd.list,
+  allowedWith: copdKind.list,
   menu: 'followUps',
   tab: { place: 1, name: '筛查问卷', draftKey: 'copdScreeningCache' },
   imports: async () => (await import('./import')).copdScreeningImportMapping,

@@ -1,5 +1,5 @@
 import { uploadCopdScreening } from '@/api/endpoints'
-import { createEmptyTexts, createZeros } from '@/records/blank'
+import { createEmptyTexts, createZeroValues } from '@/records/blank'
 import type { StoredRecord } from '@/records/stored-record'
 import { getResidentKey, pickUsableValues, withRowIdentity } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
@@ -20,7 +20,7 @@ const UPLOADED_SCREENING_KEYS = [
 /** Returns only the keys that the server reads. Missing answers become empty texts, but the answer 0 stays. */
 const mapCopdScreeningUploadData = (form: StoredRecord): StoredRecord => ({
   ...createEmptyTexts('data', 'failMsg', 'modStat', 'tenantId'),
-  ...createZeros('createDept', 'createUser', 'isDeleted', 'updateUser'),
+  ...createZeroValues('createDept', 'createUser', 'isDeleted', 'updateUser'),
   ...Object.fromEntries(UPLOADED_SCREENING_KEYS.map((key) => [key, form[key] ?? ''])),
   id: form.id || 0,
   certNumId: form.certNumId || '',

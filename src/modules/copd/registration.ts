@@ -1,8 +1,8 @@
 import { DISEASES, type RecordKind } from '@/records/record-kind'
 
-const LIST_PAGE = '/pages/demo/followList/copd-followList'
+const COPD_LIST_PAGE = '/pages/demo/followList/copd-followList'
 
-export const copd = {
+export const copdKind = {
   name: '慢阻肺随访',
   short: '慢阻肺',
   table: 'followUp',
@@ -10,16 +10,16 @@ export const copd = {
   disease: DISEASES.copd,
   page: '/pages/demo/fang/copdVisit',
   showPage: () => import('./page.vue'),
-  list: LIST_PAGE,
+  list: COPD_LIST_PAGE,
   showList: () => import('./list'),
   buttons: 'follow-05-02',
-  allowedWith: LIST_PAGE,
+  allowedWith: COPD_LIST_PAGE,
   menu: 'followUps',
   menus: { followUps: { type: '9', name: '慢阻肺列表' } },
   way: { key: 'copd-followup', find: async () => (await import('@/visits/detail-route')).visitRoute },
   tab: { place: 2, name: '常规随访', draftKey: 'copdVisitCache' },
   imports: async () => (await import('./import')).copdImportMapping,
-  upload: async () => (await import('./upload')).copdUpload,
+  upload: async () => (await import('./upload')).copdVisitUpload,
   amongAll: { value: 6, turn: 6 },
   serverNames: {
     taken: {

@@ -54,7 +54,7 @@ function mapCopdFollowUpUploadData(visit: StoredRecord): StoredRecord {
   return omitMetadata(item, 'empiId', 'infoNum', 'visitId')
 }
 
-export const copdUpload: UploadKind = {
+export const copdVisitUpload: UploadKind = {
   send: uploadCopdFollowUp,
   list: 'data',
   toItem: (visit, row) => mapCopdFollowUpUploadData(withRowIdentity(visit, row)),

@@ -64,7 +64,7 @@ const createGlucoseRequirementHandler = (key: VisitKey, otherKey: VisitKey): Fie
     }),
   ])
 
-const HAD_REACTION_CODE = '2'
+const HAD_ADVERSE_REACTION_CODE = '2'
 
 /** Met if a setting lets the doctor choose which glucose value is required. */
 const requirementChoiceCondition: FormCondition<never> = { setting: 'velmoraFollowup' }
@@ -221,7 +221,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
           key: 'advDrugReacDescr',
           nature: 'passing',
           placeholder: '请输入药物不良反应描述',
-          show: { key: 'adverseReactions', is: HAD_REACTION_CODE },
+          show: { key: 'adverseReactions', is: HAD_ADVERSE_REACTION_CODE },
           marked: true,
         },
         { kind: 'choice', label: '低血糖反应', key: 'hypReac', nature: 'passing', options: 'sfWhippleList' },

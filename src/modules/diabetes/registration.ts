@@ -1,6 +1,6 @@
 import { DISEASES, type RecordKind } from '@/records/record-kind'
 
-export const diabetes = {
+export const diabetesKind = {
   name: '糖尿病随访',
   short: '糖尿病',
   table: 'followUp',
@@ -16,6 +16,6 @@ export const diabetes = {
   menus: { followUps: { type: '3', name: '糖尿病列表' } },
   way: { key: 'diabetes-followup', find: async () => (await import('@/visits/detail-route')).visitRoute },
   imports: async () => (await import('./import')).diabetesImportMapping,
-  upload: async () => (await import('./upload')).diabetesUpload,
+  upload: async () => (await import('./upload')).diabetesVisitUpload,
   amongAll: { value: 3, turn: 5 },
 } as const satisfies RecordKind

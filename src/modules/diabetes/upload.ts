@@ -3,7 +3,7 @@ import { diabetesCompletenessKeys } from '@/records/diabetes'
 import { copyServerVisitFields, getResidentDayKey, withRemovedDrugIds } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
-export const diabetesUpload: UploadKind = {
+export const diabetesVisitUpload: UploadKind = {
   send: uploadTnbFollow,
   list: 'followUpList',
   toItem: withRemovedDrugIds('diabatesFollowUpCurdrugstatList'),

@@ -37,7 +37,7 @@ export const createFollowUp = (initialValues: FormRecord = {}): FormRecord => {
   }
 }
 
-export const findResidentValues = async (certNumId: string): Promise<FormRecord> =>
+export const findValuesInArchive = async (certNumId: string): Promise<FormRecord> =>
   getValuesFromArchive(await findArchive(certNumId))
 
 async function createFollowUpForResident(certNumId: string): Promise<FormRecord> {

@@ -3,7 +3,7 @@ import { type DietaryPlatformReply, kvoRequest } from '@/api/dietary-platform'
 import type { Villager } from '@/api/villager-data'
 import { toText } from '@/common/values'
 
-export interface PlatformCategory {
+export interface DietaryPlatformCategory {
   id: number
   cate_name: string
   pid: number
@@ -14,7 +14,7 @@ export interface PlatformCategory {
   add_time?: string
 }
 
-export interface PlatformProduct {
+export interface DietaryPlatformProduct {
   id: number
   store_name: string
   cate_id?: number | string
@@ -29,7 +29,7 @@ export interface PlatformProduct {
   unique?: string
 }
 
-export interface PlatformDoctor {
+export interface DietaryPlatformDoctor {
   doctor_id?: number | string
   uid?: number | string
   real_name?: string
@@ -47,7 +47,7 @@ export interface OrderedItem {
   cart_num?: number
 }
 
-export interface PlatformOrder {
+export interface DietaryPlatformOrder {
   order_id: string
   status_name?: string
   status?: number
@@ -106,15 +106,15 @@ const createPlatformTypeHeader = (platformType: PlatformType) => ({ 'Platform-ty
 const SOURCE_PLATFORM = 'sfapp'
 const DOCTOR_LIST_TIMEOUT_MS = 20_000
 
-export const getTcmCategoryList = (): Promise<DietaryPlatformReply<PlatformCategory[]>> =>
+export const getTcmCategoryList = (): Promise<DietaryPlatformReply<DietaryPlatformCategory[]>> =>
   kvoRequest({ url: '/outapi/category/list', data: { is_show: 1, pid: -2 } })
 
 export const getTcmProductList = (
   query: object,
-): Promise<DietaryPlatformReply<{ list?: PlatformProduct[]; count?: number }>> =>
+): Promise<DietaryPlatformReply<{ list?: DietaryPlatformProduct[]; count?: number }>> =>
   kvoRequest({ url: '/outapi/product/list', data: query })
 
-export const getVillageDoctorList = (): Promise<DietaryPlatformReply<{ list?: PlatformDoctor[] }>> =>
+export const getVillageDoctorList = (): Promise<DietaryPlatformReply<{ list?: DietaryPlatformDoctor[] }>> =>
   kvoRequest({
     url: '/outapi/user/list',
     header: createPlatformTypeHeader('1'),
@@ -124,10 +124,10 @@ export const getVillageDoctorList = (): Promise<DietaryPlatformReply<{ list?: Pl
 export async function getVillageOrderDetails(
   orderId: string,
   type: PlatformType,
-): Promise<DietaryPlatformReply<PlatformOrder>> {
+): Promise<DietaryPlatformReply<DietaryPlatformOrder>> {
   if (!orderId) throw new Error('订单号不能为空')
   const url = `/outapi/order/${encodeURIComponent(orderId)}`
-  const reply = await kvoRequest<PlatformOrder>({ url, header: createPlatformTypeHeader(type) })
+  const reply = await kvoRequest<DietaryPlatformOrder>({ url, header: createPlatformTypeHeader(type) })
   if (reply.status === 200 && toText(reply.data?.order_id) !== orderId)
     throw new Error('平台返回的不是这个订单')
   return reply

@@ -1,6 +1,6 @@
 import type { RecordKind } from '@/records/record-kind'
 
-export const dietary = {
+export const dietaryKind = {
   name: '药食同源随访',
   page: '/pages/demo/dietary/tcm-dietary-form',
   showPage: () => import('./page.vue'),

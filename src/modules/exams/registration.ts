@@ -1,6 +1,6 @@
 import type { RecordKind } from '@/records/record-kind'
 
-export const urineTest = {
+export const urineTestKind = {
   name: '尿检',
   examsIn: 'pushDatasOther',
   page: '/pages/demo/tijian/niao',
@@ -26,7 +26,7 @@ export const urineTest = {
   },
 } as const satisfies RecordKind
 
-export const ecgRecord = {
+export const ecgRecordKind = {
   name: '心电图',
   examsIn: 'pushDatasEcgs',
   page: '/pages/demo/tijian/ecg',

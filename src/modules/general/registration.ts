@@ -1,6 +1,6 @@
 import type { RecordKind } from '@/records/record-kind'
 
-export const general = {
+export const generalKind = {
   name: '一般人群随访',
   short: '一般人群',
   table: 'commonFollowUp',

@@ -1,5 +1,5 @@
 /** The form definition of a household's first tab: address, income, housing and the like. */
-import { createDictionaryOptions, getGridName, getGridOptions } from '@/dictionary/dictionary-options'
+import { createDictionaryOptionsGetter, getGridName, getGridOptions } from '@/dictionary/dictionary-options'
 import { createOptions } from '@/dictionary/options/option'
 import type { Form, FormDefinition } from '@/forms/types'
 import { platform } from '@/platform'
@@ -10,7 +10,7 @@ export function getAccountGrid(): { divisionId: string; divisionName: string } {
   return { divisionId, divisionName: getGridName(divisionId) }
 }
 
-const povertyTypeOptions = createDictionaryOptions(
+const povertyTypeOptions = createDictionaryOptionsGetter(
   'poverty_type',
   createOptions('1 贫困户', '2 监测户', '3 普通户'),
 )

@@ -19,7 +19,7 @@ import { memberRules } from './checks'
 import { createNextContract, replaceContract, validateContractLines } from './contracts/contract'
 import { omitDeletedContracts, removeMemberLines, restoreMember } from './contracts/removals'
 import { loadFamilyMemberProfileStatus, noArchives } from './members/archives'
-import { getAllowedVisitKinds, loadVisitStatus } from './members/visits'
+import { getAllowedVisitKinds, loadVisitStatusLookup } from './members/visits'
 import { saveHousehold } from './save'
 
 const LI = { residentName: '李秀英', certNumId: '11011919480315012X', infoNum: 'L1', relationship: '02' }
@@ -440,7 +440,7 @@ it.each<[what: string, visits: [month: number, visitEffect: string][], status: s
     data: JSON.stringify({ visitEffect }),
   }))
   await addModel('followUp', [...rows, { id: 9, ...visit, type: 1, followupDate: 1, data: '{"visitEff' }])
-  expect((await loadVisitStatus([WANG]))(WANG, 'diabetes')).toBe(status)
+  expect((await loadVisitStatusLookup([WANG]))(WANG, 'diabetes')).toBe(status)
 })
 
 it('ignores visits without a day', async () => {
@@ -449,9 +449,9 @@ it('ignores visits without a day', async () => {
     data: '{}',
   }
   await addModel('commonFollowUp', { id: 1, ...visit })
-  expect((await loadVisitStatus([WANG]))(WANG, 'general')).toBeUndefined()
+  expect((await loadVisitStatusLookup([WANG]))(WANG, 'general')).toBeUndefined()
   await addModel('commonFollowUp', { id: 2, ...visit, followupDate: 1, data: '{"visitEffect":"3"}' })
-  expect((await loadVisitStatus([WANG]))(WANG, 'general')).toBe('已终止管理')
+  expect((await loadVisitStatusLookup([WANG]))(WANG, 'general')).toBe('已终止管理')
 })
 
 it('finds the visits made this quarter, the kinds that a member needs, and missing or deleted archives', async () => {
@@ -463,7 +463,7 @@ it('finds the visits made this quarter, the kinds that a member needs, and missi
     certNumId: LI.certNumId,
     followupDate: Date.UTC(2024, 2, 30),
   })
-  const getVisitStatus = await loadVisitStatus([LI, WANG])
+  const getVisitStatus = await loadVisitStatusLookup([LI, WANG])
   expect([
     getVisitStatus(WANG, 'hypertension'),
     getVisitStatus(WANG, 'diabetes'),

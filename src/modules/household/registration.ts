@@ -6,7 +6,7 @@ const commonProperties = {
   list: '/pages/demo/fang/familyList',
 } as const
 
-export const household = {
+export const householdKind = {
   ...commonProperties,
   name: '家庭档案',
   showPage: () => import('./page.vue'),
@@ -21,7 +21,7 @@ export const household = {
 } as const satisfies RecordKind
 
 /** Opens the household page on its contracts tab. Has its own entry in the menu of the visits. */
-export const householdContract = {
+export const householdContractKind = {
   ...commonProperties,
   name: '家庭医生签约',
   menus: { followUps: { type: '6', name: '家庭医生签约' } },

@@ -58,7 +58,11 @@ export function autoUpdateClassByAge(form: Form): void {
 }
 
 /** Compares the option's text, because its code depends on the server. */
-const noReactionCondition: FormCondition<VisitKey> = { key: 'advDrugReac', chosen: '无', of: 'sfBadList' }
+const noAdverseReactionCondition: FormCondition<VisitKey> = {
+  key: 'advDrugReac',
+  chosen: '无',
+  of: 'sfBadList',
+}
 
 const setBodyMassIndex = createBodyMassIndexHandler({ weight: 'bodyMassIndex', targetWeight: 'targetBmi' })
 
@@ -161,14 +165,14 @@ export const hypertensionForm: FormDefinition<VisitKey> = {
           nature: 'passing',
           options: 'sfBadList',
           marked: true,
-          on: { change: clearFieldsWhile(noReactionCondition, 'advDrugReacDescr') },
+          on: { change: clearFieldsWhile(noAdverseReactionCondition, 'advDrugReacDescr') },
         },
         {
           kind: 'text',
           label: '不良反应',
           key: 'advDrugReacDescr',
           nature: 'passing',
-          enable: { not: noReactionCondition },
+          enable: { not: noAdverseReactionCondition },
         },
         {
           kind: 'slot',

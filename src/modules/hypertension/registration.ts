@@ -1,6 +1,6 @@
 import { DISEASES, type RecordKind } from '@/records/record-kind'
 
-export const hypertension = {
+export const hypertensionKind = {
   name: '高血压随访',
   short: '高血压',
   table: 'followUp',
@@ -19,6 +19,6 @@ export const hypertension = {
     find: async () => (await import('@/visits/detail-route')).visitRoute,
   },
   imports: async () => (await import('./import')).hypertensionImportMapping,
-  upload: async () => (await import('./upload')).hypertensionUpload,
+  upload: async () => (await import('./upload')).hypertensionVisitUpload,
   amongAll: { value: 2, turn: 3 },
 } as const satisfies RecordKind

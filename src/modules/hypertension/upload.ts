@@ -3,7 +3,7 @@ import { hypertensionCompletenessKeys } from '@/records/hypertension'
 import { copyServerVisitFields, getResidentDayKey, withRemovedDrugIds } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
-export const hypertensionUpload: UploadKind = {
+export const hypertensionVisitUpload: UploadKind = {
   send: uploadGxyFollow,
   list: 'followUpList',
   toItem: withRemovedDrugIds('hyptensFollowUpCurdrugstatList'),

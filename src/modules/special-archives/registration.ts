@@ -1,7 +1,7 @@
 /** The special archives: a resident can have one for each disease, in addition to the visits. */
 import { DISEASES, type RecordKind } from '@/records/record-kind'
 
-export const hypertensionArchive = {
+export const hypertensionArchiveKind = {
   name: '高血压专档',
   storedAs: 'gxyMindList',
   disease: DISEASES.hypertension,
@@ -21,7 +21,7 @@ export const hypertensionArchive = {
   amongAll: { value: 4, turn: 2, title: '高血压档案' },
 } as const satisfies RecordKind
 
-export const diabetesArchive = {
+export const diabetesArchiveKind = {
   name: '糖尿病专档',
   storedAs: 'tnbMindList',
   disease: DISEASES.diabetes,
@@ -41,7 +41,7 @@ export const diabetesArchive = {
   amongAll: { value: 5, turn: 4, title: '糖尿病档案' },
 } as const satisfies RecordKind
 
-export const copdArchive = {
+export const copdArchiveKind = {
   name: '慢阻肺专档',
   storedAs: 'copdMindList',
   disease: DISEASES.copd,

@@ -1,7 +1,7 @@
 import { uploadCopdProfile, uploadGxyFirsVis, uploadTnbFirsVis } from '@/api/endpoints'
 import { hasAnyValue, isRecord, toRecords } from '@/common/values'
 import { getSignBookData } from '@/config/cache'
-import { createEmptyTexts, createZeros } from '@/records/blank'
+import { createEmptyTexts, createZeroValues } from '@/records/blank'
 import { blankRegionalCopdArchive } from '@/records/copd'
 import { parseRecord, type StoredRecord } from '@/records/stored-record'
 import { getResidentKey } from '@/upload/kind-parts'
@@ -20,7 +20,7 @@ const omitEmptyRows = (archive: StoredRecord): StoredRecord =>
     ]),
   )
 
-const commonUploadParts = {
+const commonUploadOptions = {
   keyOf: getResidentKey,
   // Accepted archives are deleted from the device, so there is nothing to update.
   takeOver: () => ({}),
@@ -28,7 +28,7 @@ const commonUploadParts = {
 } as const satisfies Partial<UploadKind>
 
 export const hypertensionArchiveUpload: UploadKind = {
-  ...commonUploadParts,
+  ...commonUploadOptions,
   send: uploadGxyFirsVis,
   list: 'hyptensFirsVisList',
   toItem: (archive) => ({
@@ -41,13 +41,14 @@ export const hypertensionArchiveUpload: UploadKind = {
 }
 
 export const diabetesArchiveUpload: UploadKind = {
-  ...commonUploadParts,
+  ...commonUploadOptions,
   send: uploadTnbFirsVis,
   list: 'diabatesFirsVisList',
   toItem: (archive) => ({ ...omitEmptyRows(archive), orgId: getInstitutionCode() }),
 }
 
-const REGIONAL_TEXT_KEYS = [
+/** The regional server expects these keys in every archive, with an empty text for a missing value. */
+const REGIONAL_SERVER_TEXT_KEYS = [
   'certNumId',
   'createUnit',
   'infoNum',
@@ -79,8 +80,8 @@ const mapDunarisCopdProfileUploadData = (archive: StoredRecord): StoredRecord =>
   ...toItemWithInstitution(archive),
   ...createEmptyTexts('createTime', 'dataSources', 'empiId', 'failMsg', 'modStat', 'tenantId', 'updateTime'),
   ...createEmptyTexts('zdyj', 'zgzddw', 'zgzdyj'),
-  ...createZeros('id', 'createDept', 'createUser', 'isDeleted', 'status', 'updateUser'),
-  ...Object.fromEntries(REGIONAL_TEXT_KEYS.map((key) => [key, archive[key] || ''])),
+  ...createZeroValues('id', 'createDept', 'createUser', 'isDeleted', 'status', 'updateUser'),
+  ...Object.fromEntries(REGIONAL_SERVER_TEXT_KEYS.map((key) => [key, archive[key] || ''])),
   createDate: archive.documentDate || '',
   createDoctorId: archive.createPer || '',
   symptom: archive.dateOfFirstVisit || '',
@@ -105,7 +106,7 @@ const isRegionalArchive = ({ version }: StoredRecord) =>
 
 /** A request can't mix the two formats: if one of its archives is regional, all are sent in the regional format. */
 export const copdArchiveUpload: UploadKind = {
-  ...commonUploadParts,
+  ...commonUploadOptions,
   list: 'archives',
   send({ archives, deviceId }, options) {
     const items = toRecords(archives)

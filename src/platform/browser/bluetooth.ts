@@ -5,7 +5,7 @@
  */
 import type { BluetoothConnection, BluetoothPeripheral, BluetoothService, GattCharacteristic } from '../index'
 
-const ERROR_MESSAGES: Readonly<Record<string, string>> = {
+const BLUETOOTH_ERROR_MESSAGES: Readonly<Record<string, string>> = {
   NetworkError: '设备未连接或连接已断开，请靠近设备后重试',
   NotAllowedError: '蓝牙权限未授予，请在设置中开启',
   SecurityError: '蓝牙权限未授予，请在设置中开启',
@@ -15,7 +15,7 @@ const SCAN_PERMISSION_MESSAGE =
   '需要位置和附近设备权限搜索蓝牙设备，请在设置中允许。在系统设置里找到浏览器，在它的权限里允许“附近的设备”，较旧的手机上是“位置信息”'
 
 const toReadableError = (error: unknown): Error => {
-  const message = error instanceof DOMException && ERROR_MESSAGES[error.name]
+  const message = error instanceof DOMException && BLUETOOTH_ERROR_MESSAGES[error.name]
   return new Error(message || '设备没有正确回应，请重新打开设备后重试', { cause: error })
 }
 

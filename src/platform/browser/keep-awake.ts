@@ -1,11 +1,11 @@
 /** One object for each running task that keeps the screen on, such as an upload. */
-const activeRequests = new Set<object>()
+const keepAwakeRequests = new Set<object>()
 let wakeLock: WakeLockSentinel | undefined
-let lastUpdate = Promise.resolve()
+let lastWakeLockUpdate = Promise.resolve()
 
 async function updateWakeLock(): Promise<void> {
   try {
-    if (!activeRequests.size) await wakeLock?.release()
+    if (!keepAwakeRequests.size) await wakeLock?.release()
     else if (!wakeLock || wakeLock.released) wakeLock = await navigator.wakeLock?.request('screen')
   } catch (error) {
     // Browsers refuse this on a low battery, for example. The task continues, although the screen may turn off.
@@ -15,15 +15,15 @@ async function updateWakeLock(): Promise<void> {
 
 /** Runs one update after the other: two at once could request two locks, and one of them would never be released. */
 export function scheduleWakeLockUpdate(): void {
-  lastUpdate = lastUpdate.then(updateWakeLock)
+  lastWakeLockUpdate = lastWakeLockUpdate.then(updateWakeLock)
 }
 
 export function keepAwake(): () => void {
   const request = {}
-  activeRequests.add(request)
+  keepAwakeRequests.add(request)
   scheduleWakeLockUpdate()
   return () => {
-    activeRequests.delete(request)
+    keepAwakeRequests.delete(request)
     scheduleWakeLockUpdate()
   }
 }

@@ -114,42 +114,43 @@ function openPageUnlessLoading(address: string, params?: OpenPage['query']): Pro
 }
 
 /** One for each press of the back key. More presses without a tap in between are unlikely. */
-const MAX_HISTORY_GUARDS = 10
+const MAX_BACK_KEY_GUARDS = 10
 
 /** Returns the number of guard entries between the application's own history entry and the current one. */
-const readHistoryGuardCount = () => Number(history.state?.guards ?? 0)
+const readBackKeyGuardCount = () => Number(history.state?.guards ?? 0)
 
 /** The last known number of guard entries, to tell the back button from the forward button. */
-let historyGuardCount = 0
+let backKeyGuardCount = 0
 
-function addHistoryGuards(click: Event): void {
+/** Adds guard entries to the history, so that the next presses of the back key can be caught. */
+function addBackKeyGuards(click: Event): void {
   // Clicks by scripts don't count as taps for the browser.
   if (!click.isTrusted) return
-  while (historyGuardCount < MAX_HISTORY_GUARDS) history.pushState({ guards: ++historyGuardCount }, '')
+  while (backKeyGuardCount < MAX_BACK_KEY_GUARDS) history.pushState({ guards: ++backKeyGuardCount }, '')
 }
 
 function onPopState(): void {
-  const guardCountBefore = historyGuardCount
+  const guardCountBefore = backKeyGuardCount
   // A click on a link to a page also fires this event. The history entry that it adds becomes a guard entry.
   if (location.hash) history.replaceState({ guards: guardCountBefore + 1 }, '')
-  historyGuardCount = readHistoryGuardCount()
+  backKeyGuardCount = readBackKeyGuardCount()
   // The number decreases only when the doctor goes back.
-  if (historyGuardCount < guardCountBefore) handleBackKey()
+  if (backKeyGuardCount < guardCountBefore) handleBackKey()
 }
 
 function handleBackKey(): void {
   const wouldLeaveApplication =
     pageStack.value.length < 2 && pageSource.find(`/${getTopPage()?.route}`)?.entry
   if (closeTopLayer() || handleBackInPage('backbutton')) return
-  if (wouldLeaveApplication) history.go(-Math.max(historyGuardCount, 1))
+  if (wouldLeaveApplication) history.go(-Math.max(backKeyGuardCount, 1))
   else void platform.navigation.back()
 }
 
 export function createNavigation(): NavigationService {
   // History entries survive a reload.
-  historyGuardCount = readHistoryGuardCount()
+  backKeyGuardCount = readBackKeyGuardCount()
   addEventListener('popstate', onPopState)
-  addEventListener('click', addHistoryGuards, { capture: true })
+  addEventListener('click', addBackKeyGuards, { capture: true })
   return {
     open: openPageUnlessLoading,
     replace: (address, params) => enqueuePageChange(() => openPage(address, params, (count) => count - 1)),

@@ -73,7 +73,7 @@ async function repairFileNames(): Promise<void> {
   }
 }
 
-async function openPool() {
+async function openFilePool() {
   const [sqlite3] = await Promise.all([sqlite3InitModule(), repairFileNames()])
   const pool = await sqlite3.installOpfsSAHPoolVfs({
     directory: DATABASE_FOLDER,
@@ -109,13 +109,13 @@ function patchFileMethods(sqlite3: Sqlite3Static, db: Database): void {
   })
 }
 
-const whenPoolOpened = openPool()
+const whenFilePoolOpened = openFilePool()
 const connections = new Map<string, { path: string; db: Database }>()
 let areFileMethodsPatched = false
 
 /** Reads nothing yet, so it also opens damaged files. */
 async function openDatabaseFile(path: string): Promise<Database> {
-  const { sqlite3, pool } = await whenPoolOpened
+  const { sqlite3, pool } = await whenFilePoolOpened
   const db = new pool.OpfsSAHPoolDb(toPoolFileName(path))
   if (!areFileMethodsPatched) patchFileMethods(sqlite3, db)
   areFileMethodsPatched = true
@@ -148,7 +148,7 @@ async function isDatabaseFolderGone(): Promise<boolean> {
  */
 async function recreateUnusedFiles(): Promise<void> {
   if (await isDatabaseFolderGone()) return
-  const { pool } = await whenPoolOpened
+  const { pool } = await whenFilePoolOpened
   await pool.reduceCapacity(POOL_FILE_COUNT)
   await pool.reserveMinimumCapacity(POOL_FILE_COUNT)
 }
@@ -184,17 +184,17 @@ const service: SqliteService = {
   query: async <T>(name: string, sql: string, values: Parameters<SqliteService['query']>[2]) =>
     queryRows(getOpenDatabase(name), sql, values) as T[],
   run: async (name, sql, values = []) =>
-    runStatement((await whenPoolOpened).sqlite3, getOpenDatabase(name), sql, [values]),
+    runStatement((await whenFilePoolOpened).sqlite3, getOpenDatabase(name), sql, [values]),
   runMany: async (name, sql, valueLists) =>
-    runStatement((await whenPoolOpened).sqlite3, getOpenDatabase(name), sql, valueLists),
+    runStatement((await whenFilePoolOpened).sqlite3, getOpenDatabase(name), sql, valueLists),
   async exists(path) {
-    const { pool } = await whenPoolOpened
+    const { pool } = await whenFilePoolOpened
     return pool.getFileNames().includes(toPoolFileName(path))
   },
   async copy(fromPath, toPath) {
     await assertFileExists(fromPath)
     await service.remove(toPath)
-    const { sqlite3 } = await whenPoolOpened
+    const { sqlite3 } = await whenFilePoolOpened
     const alreadyOpenDb = findOpenDatabase(fromPath)
     const db = alreadyOpenDb ?? (await openConnection(fromPath))
     try {
@@ -209,7 +209,7 @@ const service: SqliteService = {
   async salvage(fromPath, toPath, structure) {
     await assertFileExists(fromPath)
     await service.remove(toPath)
-    const { sqlite3 } = await whenPoolOpened
+    const { sqlite3 } = await whenFilePoolOpened
     const [damagedDb, targetDb] = [await openDatabaseFile(fromPath), await openConnection(toPath)]
     let copiedRows = 0
     try {
@@ -223,14 +223,14 @@ const service: SqliteService = {
   },
   async remove(path) {
     if (findOpenDatabase(path)) throw new Error(`${path} is open`)
-    const { pool } = await whenPoolOpened
+    const { pool } = await whenFilePoolOpened
     // Also removes the journal, because SQLite would apply it to the next database with this name.
     pool.unlink(`${toPoolFileName(path)}-journal`)
     if (pool.unlink(toPoolFileName(path))) await recreateUnusedFiles()
   },
   async saveToDocuments(path, documentPath) {
     await assertFileExists(path)
-    const { sqlite3 } = await whenPoolOpened
+    const { sqlite3 } = await whenFilePoolOpened
     const db = await openDatabaseFile(path)
     try {
       await writeFile(documentPath, readInChunks(getRawFile(sqlite3, db)), 'replace')

@@ -88,8 +88,8 @@ async function reopenDatabase(connectionEndTime: number): Promise<IDBDatabase> {
     try {
       return await openDatabase()
     } catch (error) {
-      const isFull = error instanceof DOMException && error.name === 'QuotaExceededError'
-      if (isFull || Date.now() > connectionEndTime + DATA_CLEARING_TIMEOUT_MS) throw error
+      const isDeviceFull = error instanceof DOMException && error.name === 'QuotaExceededError'
+      if (isDeviceFull || Date.now() > connectionEndTime + DATA_CLEARING_TIMEOUT_MS) throw error
       await new Promise((resolve) => setTimeout(resolve, 100))
     }
   }

@@ -48,11 +48,11 @@ interface PageContent {
 
 function parsePage(kind: DownloadKind, payload: unknown): { content: PageContent; isIncomplete: boolean } {
   const { subject, lists } = kind
-  const response = isRecord(payload) ? payload : undefined
+  const payloadRecord = isRecord(payload) ? payload : undefined
   const receivedLists = lists.map(({ name, mayBeMissing }): unknown[] => {
-    const list = name ? response?.[name] : payload
+    const list = name ? payloadRecord?.[name] : payload
     if (Array.isArray(list)) return list
-    if (mayBeMissing && response) return []
+    if (mayBeMissing && payloadRecord) return []
     throw new Error(`${subject}同步：接口响应${name ? `缺少 ${name}` : '不是数组'}`)
   })
   const records = receivedLists.map((list, i) =>

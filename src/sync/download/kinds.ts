@@ -4,7 +4,7 @@ import { type RecordKindName, recordKinds } from '@/records/kinds'
 import type { SyncedTable } from '../merge/types'
 import type { CopiedColumn } from './archives'
 import {
-  createFollowUpConverter,
+  createVisitRowConverter,
   type RowConverter,
   toCommonFollowUpRow,
   toFamilyFileRow,
@@ -51,8 +51,8 @@ export const downloadKinds: readonly DownloadKind[] = [
     path: 'app/down/sys/followUpData',
     entry: businessTables.followUp,
     lists: [
-      { name: 'hyptensFollowUp', kind: 'hypertension', toRow: createFollowUpConverter('hypertension') },
-      { name: 'diabatesFollowUp', kind: 'diabetes', toRow: createFollowUpConverter('diabetes') },
+      { name: 'hyptensFollowUp', kind: 'hypertension', toRow: createVisitRowConverter('hypertension') },
+      { name: 'diabatesFollowUp', kind: 'diabetes', toRow: createVisitRowConverter('diabetes') },
     ],
     fromArchives: ['residentName', 'divisionId'],
     covers: `type IN (${recordKinds.hypertension.type}, ${recordKinds.diabetes.type})`,

@@ -4,7 +4,7 @@ import { prepareDatabase } from '@/database/ready'
 import { installTestPlatform } from '@/platform/testing'
 import { createArchiveValueFiller } from './archives'
 import {
-  createFollowUpConverter,
+  createVisitRowConverter,
   toCommonFollowUpRow,
   toFamilyFileRow,
   toPersonSignRow,
@@ -19,7 +19,7 @@ const localTime = new Date(2026, 4, 1, 9, 30).getTime()
 it.each([
   [
     'takes the kind of a visit from its list',
-    createFollowUpConverter('diabetes')({ id: '9', hyptensSymptoms: '1', followupDate: '2026-05-01' }),
+    createVisitRowConverter('diabetes')({ id: '9', hyptensSymptoms: '1', followupDate: '2026-05-01' }),
     { type: 2, followupDate: utcMidnight, nextFlupDate: '', lastTime: utcMidnight, divisionId: '' },
   ],
   [
@@ -63,7 +63,7 @@ it('takes over name and grid from the archive on this device', async () => {
   await addModel('profile', { id: 1, ...archive })
   const record = { id: '9', certNumId: archive.certNumId.toLowerCase(), rate: '70', residentName: '王' }
   const completeRow = await createArchiveValueFiller([record])
-  const { data, ...columns } = completeRow(createFollowUpConverter('hypertension'))(record)
+  const { data, ...columns } = completeRow(createVisitRowConverter('hypertension'))(record)
   expect(columns).toMatchObject({ residentName: '王秀英', divisionId: 'g1' })
   expect(JSON.parse(data)).toEqual({ ...record, divisionId: 'g1' })
 })

@@ -41,7 +41,7 @@ const withNameCorrection =
   (record) =>
     toRow(withCurrentNames(record))
 
-export const createFollowUpConverter = (kind: 'hypertension' | 'diabetes') =>
+export const createVisitRowConverter = (kind: 'hypertension' | 'diabetes') =>
   withNameCorrection((record) => ({
     ...getCommonColumns(record),
     ...pickColumns(record, 'certNumId', 'compeleteRate'),
@@ -92,7 +92,7 @@ export const toPersonSignRow = withNameCorrection((record) => ({
 
 const ROW_CONVERTERS: Partial<Record<BusinessTableName, RowConverter>> = {
   profile: toProfileRow,
-  followUp: createFollowUpConverter('hypertension'),
+  followUp: createVisitRowConverter('hypertension'),
   commonFollowUp: toCommonFollowUpRow,
   familyFile: toFamilyFileRow,
   personSign: toPersonSignRow,

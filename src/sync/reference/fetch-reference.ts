@@ -3,7 +3,7 @@ import { $toast } from '@/common/toast'
 import { isRecord } from '@/common/values'
 import { waitForSqliteReady } from '@/database/ready'
 import type { SyncStep } from '../progress'
-import { type ReferenceRequest, referenceRequests } from './requests'
+import { type ReferenceDataRequest, referenceRequests } from './requests'
 import { saveReceivedRegions } from './system-data'
 
 /** Removes null entries from all lists, also nested ones, so that the pages needn't handle them. */
@@ -14,7 +14,7 @@ function omitNullEntries(value: unknown): unknown {
 }
 
 async function fetchAndSaveReference(
-  { path, timeout, keep, toasts }: ReferenceRequest,
+  { path, timeout, keep, toasts }: ReferenceDataRequest,
   server: SyncServer,
   step: SyncStep,
 ) {

@@ -9,7 +9,7 @@ import { platform } from '@/platform'
 import { saveParameters } from './parameters'
 import { saveSystemData } from './system-data'
 
-export interface ReferenceRequest {
+export interface ReferenceDataRequest {
   title: string
   path: string
   timeout?: number
@@ -69,7 +69,7 @@ function saveServicePackages(packages: unknown): boolean {
 
 const getConnectionFailedText = (reason: string) => `连接失败: ${reason}`
 
-export const referenceRequests: readonly ReferenceRequest[] = [
+export const referenceRequests: readonly ReferenceDataRequest[] = [
   {
     title: '登录用户',
     path: 'app/down/user/list',

@@ -27,7 +27,7 @@ import { createKindProgress } from '@/sync/progress'
 import { createRandom } from '../../../sample/data/random'
 import type { UploadKindName } from '../kinds'
 import { uploadRecords } from '../upload'
-import { createServer, type ServerRecordFormat } from './server'
+import { createSimulatedServer, type ServerRecordFormat } from './server'
 
 /** `SEEDS=500 npx vitest run src/upload/random` runs more simulations, and `FIRST_SEED` selects the first one. */
 const SEED_COUNT = Number(process.env.SEEDS ?? 5)
@@ -135,7 +135,7 @@ async function simulate(seed: string, download: DownloadKind) {
   const { residentKey, dayKey, itemsKey } = kind
   const random = createRandom(seed)
   const { pick, happens, int } = random
-  const server = createServer(seed, kind, random)
+  const server = createSimulatedServer(seed, kind, random)
   const tablets = [await createTablet('A', server.reply), await createTablet('B', server.reply)]
   let [tablet] = tablets as [Tablet, Tablet]
   /** The row whose upload is running. */

@@ -25,7 +25,11 @@ const IDENTITY_KEYS = ['id', 'certNumId', 'headCertNum', 'houseNum', 'followupDa
 
 const cloneJson = <Value>(value: Value) => parseExactJson(JSON.stringify(value)) as Value
 
-export function createServer(seed: string, kind: ServerRecordFormat, { happens, pick }: SeededRandom) {
+export function createSimulatedServer(
+  seed: string,
+  kind: ServerRecordFormat,
+  { happens, pick }: SeededRandom,
+) {
   const { list: listKey, page: pageListKey, latest: latestRecordKey, knownBy: identifyingKey } = kind
   const records = new Map<string, StoredRecord>()
   let lastUniqueNumber = 0

@@ -47,7 +47,7 @@ const findWaitingVisits = ({ table, type }: RecordKind) =>
      WHERE ${buildTypeCondition(type)} AND ${WAITING_CONDITION} AND NOT ${buildDueVisitCondition(businessTables.followUp)} ORDER BY followupDate`,
   )
 
-function readWaitingSpecialArchives(
+function readSpecialArchivesOfResidents(
   storedAs: SpecialArchiveKey,
   waitingArchives: readonly UploadRow[],
 ): UploadRow[] {
@@ -66,7 +66,7 @@ export async function findWaitingRows(): Promise<WaitingRows> {
   const waitingArchives = await findWaitingArchives()
   const rowsByKind = UPLOAD_ALL_KINDS.map(async ({ kind }) => {
     const { storedAs }: RecordKind = recordKinds[kind]
-    if (storedAs) return [kind, readWaitingSpecialArchives(storedAs, waitingArchives)]
+    if (storedAs) return [kind, readSpecialArchivesOfResidents(storedAs, waitingArchives)]
     return [kind, kind === 'profile' ? waitingArchives : await findWaitingVisits(recordKinds[kind])]
   })
   return Object.fromEntries(await Promise.all(rowsByKind))

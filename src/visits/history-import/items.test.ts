@@ -6,7 +6,7 @@ import type { FormRecord, FormState, Origins } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { copdForm } from '@/modules/copd/form'
 import { copdImportMapping } from '@/modules/copd/import'
-import { copdActiveForm } from '@/modules/copd-active/form'
+import { copdActiveVisitForm } from '@/modules/copd-active/form'
 import { copdActiveImportMapping } from '@/modules/copd-active/import'
 import { diabetesForm } from '@/modules/diabetes/form'
 import { diabetesImportMapping } from '@/modules/diabetes/import'
@@ -22,7 +22,7 @@ const kinds = {
   diabetes: { mapping: diabetesImportMapping, definition: diabetesForm },
   general: { mapping: generalImportMapping, definition: generalForm },
   copd: { mapping: copdImportMapping, definition: copdForm },
-  copdActive: { mapping: copdActiveImportMapping, definition: copdActiveForm },
+  copdActive: { mapping: copdActiveImportMapping, definition: copdActiveVisitForm },
 }
 type KindName = keyof typeof kinds
 

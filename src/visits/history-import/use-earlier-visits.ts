@@ -2,7 +2,7 @@ import { computed, ref, shallowRef, watch } from 'vue'
 import { isSettingOn } from '@/config/settings'
 import {
   type CarriedOverValues,
-  carryOver,
+  getCarriedOverValues,
   isDateWithoutFinding,
   updateDerivedValues,
 } from '@/forms/carry-over'
@@ -104,7 +104,7 @@ export function useEarlierVisits(
   function importSelected(): number {
     const { data, count, fields } = buildImportData(importableItems.value ?? [], selectedKeys.value)
     const { kind: sourceKind, dateText = '' } = selectedVisit.value ?? {}
-    const { origins } = carryOver(form.definition, data, dateText, getFormDay(form))
+    const { origins } = getCarriedOverValues(form.definition, data, dateText, getFormDay(form))
     const isSameVisit = form.state.editing && sourceKind === kind.name && dateText === getFormDay(form)
     // Skips equal values that this visit has recorded itself, because the import would mark them as copied from the
     // earlier visit. If both are the same visit, it skips all equal values.
@@ -115,7 +115,7 @@ export function useEarlierVisits(
     const changedKeys = fields.filter(hasChanges).flatMap((field) => Object.keys(field.data))
     const shouldImport = ([key]: [string, unknown]) =>
       changedKeys.includes(key) && !isDateWithoutFinding(form.definition, data, key)
-    // Fills in `data`, because `carryOver` omits dates, even those that the doctor has selected.
+    // Fills in `data`, because `getCarriedOverValues` omits dates, even those that the doctor has selected.
     form.fill(Object.fromEntries(Object.entries(data).filter(shouldImport)), origins)
     updateDerivedValues(form, Object.keys(data))
     // Recalculates the visit class. Without limits from the server, the doctor chooses it.

@@ -3,7 +3,12 @@ import { storedTimeToDay } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { toRecords, toText } from '@/common/values'
 import type { SetOptions } from '@/config/types'
-import { type CarriedOverValues, carryOver, getValueNature, mergeCarriedOverValues } from '@/forms/carry-over'
+import {
+  type CarriedOverValues,
+  getCarriedOverValues,
+  getValueNature,
+  mergeCarriedOverValues,
+} from '@/forms/carry-over'
 import type { FormRecord, Origins } from '@/forms/types'
 import type { PageQuery } from '@/platform'
 import { findCounterpart } from '@/records/merge'
@@ -152,7 +157,7 @@ export async function convertVisit(
       kind,
       query.kind as VisitKindName | undefined,
     )
-    return carryOver(
+    return getCarriedOverValues(
       kind.form,
       { ...measuredValues, ...kind.convert?.(valuesOfDay, settings) },
       day ?? from,

@@ -2,7 +2,7 @@
 import { today } from '@/common/dates'
 import { toText } from '@/common/values'
 import type { ContractStamp, SetOptions, UserInfo } from '@/config/types'
-import { type CarriedOverValues, carryOver, findMissingDateKeys } from '@/forms/carry-over'
+import { type CarriedOverValues, findMissingDateKeys, getCarriedOverValues } from '@/forms/carry-over'
 import { getSettingByPath } from '@/forms/conditions'
 import { type FormRecord, findField } from '@/forms/types'
 import { createEmptyTexts } from '@/records/blank'
@@ -109,7 +109,12 @@ export function copyEarlierVisit(
   const keptEntries = Object.entries(visitWithoutHistory.record).filter(
     ([key]) => !omittedKeys.includes(key) && !findField(form, key)?.field.anew,
   )
-  const { record, origins } = carryOver(form, Object.fromEntries(keptEntries), visitWithoutHistory.day, day)
+  const { record, origins } = getCarriedOverValues(
+    form,
+    Object.fromEntries(keptEntries),
+    visitWithoutHistory.day,
+    day,
+  )
   const blankEntries = Object.keys(visitWithoutHistory.record).map((key) => [key, blank[key] ?? ''])
   const dates = createVisitDates(kind, context, day)
   // The date of an undated finding stays empty, because today's date would be wrong.

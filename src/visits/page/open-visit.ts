@@ -4,10 +4,10 @@ import { isEmptyFor } from '@/common/emptiness'
 import { toText } from '@/common/values'
 import {
   type CarriedOverValues,
-  carryOver,
   carryOverFromArchive,
   findCarriedOverOrigins,
   findDateKey,
+  getCarriedOverValues,
   getValueNature,
   isDayDependent,
   mergeCarriedOverValues,
@@ -69,7 +69,7 @@ async function findValuesForNewResident(kind: VisitKind, query: PageQuery): Prom
   const residentValues = certNumId ? await kind.findResidentValues?.(certNumId) : undefined
   return [
     ...(recentMeasurements
-      ? [carryOver(kind.form, recentMeasurements.record, recentMeasurements.day, today())]
+      ? [getCarriedOverValues(kind.form, recentMeasurements.record, recentMeasurements.day, today())]
       : []),
     ...(residentValues ? [carryOverFromArchive(kind.form, residentValues)] : []),
   ].reduce(mergeCarriedOverValues, identityValues)

@@ -35,7 +35,7 @@ import { readArchiveValues } from '@/visits/page/save-visit'
 import { mergeValuesIntoVisit } from '@/visits/page/second-visit'
 import { toVisitColumns } from '@/visits/stored-visits'
 import { hasResidentDisease, type PulledCheckup } from './checkups'
-import { type GeneratedVisitKind, generatedVisitKinds } from './generated-visit-kinds'
+import { type GeneratedVisitKind, visitKindsFromCheckup } from './generated-visit-kinds'
 
 const MONTHS_TO_NEXT_VISIT = 3
 
@@ -310,7 +310,7 @@ export async function generateFromCheckups(
     { step: '1.更新个档', status: '已更新个档' },
     '保存新建的个档失败了',
   )
-  for (const kind of generatedVisitKinds) {
+  for (const kind of visitKindsFromCheckup) {
     const checkupsWithDisease = checkups.filter((checkup) => hasResidentDisease(checkup, kind.disease))
     if (!checkupsWithDisease.length) continue
     await runStep(

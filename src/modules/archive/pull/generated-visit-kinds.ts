@@ -44,7 +44,7 @@ const additionalBlankFields = createEmptyTexts(
   'visitUnit',
 )
 
-export const generatedVisitKinds: readonly GeneratedVisitKind[] = [
+export const visitKindsFromCheckup: readonly GeneratedVisitKind[] = [
   {
     type: recordKinds.hypertension.type,
     disease: recordKinds.hypertension.disease.code,

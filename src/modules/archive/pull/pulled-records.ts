@@ -13,7 +13,7 @@ import { recordKinds } from '@/records/kinds'
 import { withLocalKeys } from '@/records/server-keys'
 import { getServerId, parseRecord, type StoredRecord } from '@/records/stored-record'
 import { createArchiveValueFiller } from '@/sync/download/archives'
-import { createFollowUpConverter, toProfileRow } from '@/sync/download/to-rows'
+import { createVisitRowConverter, toProfileRow } from '@/sync/download/to-rows'
 import { mergeRequestedRecords } from '@/sync/merge/merge-rows'
 import type { ServerRow, SyncedTable } from '@/sync/merge/types'
 
@@ -129,7 +129,7 @@ async function savePulledVisit(
   return confirmAndSave({
     entry: businessTables.followUp,
     record: {
-      ...addArchiveValues(createFollowUpConverter(kind))(form),
+      ...addArchiveValues(createVisitRowConverter(kind))(form),
       followupDate,
       nextFlupDate: isBlank(nextFlupDate) ? '' : (parseTime(nextFlupDate, 'local') ?? null),
     },

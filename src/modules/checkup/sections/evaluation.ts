@@ -8,12 +8,12 @@ const sectionKey = 'healthEvaluation'
 
 const assessmentOptions = createOptions('1 体内无异常', '2 有异常')
 const ASSESSMENT_KEY = `${sectionKey}.hlthAssmt`
-export const FINDINGS_KEY = `${sectionKey}.cerebrovascularDiseaseDesc`
+export const ASSESSMENT_FINDINGS_KEY = `${sectionKey}.cerebrovascularDiseaseDesc`
 
 const hasText = (lines: unknown) => [lines].flat().some((line) => toText(line).trim())
 
-const markAsAbnormal = withUndo([ASSESSMENT_KEY], [FINDINGS_KEY], (form, findings, before) => {
-  if (hasText(findings) && !hasText(before?.[FINDINGS_KEY])) form.fill({ [ASSESSMENT_KEY]: '2' })
+const markAsAbnormal = withUndo([ASSESSMENT_KEY], [ASSESSMENT_FINDINGS_KEY], (form, findings, before) => {
+  if (hasText(findings) && !hasText(before?.[ASSESSMENT_FINDINGS_KEY])) form.fill({ [ASSESSMENT_KEY]: '2' })
 })
 
 /**
@@ -51,7 +51,7 @@ export const evaluationCards: readonly CheckupCard[] = createTabCards('/healthev
         kind: 'slot',
         label: '异常',
         name: 'abnormalities',
-        key: FINDINGS_KEY,
+        key: ASSESSMENT_FINDINGS_KEY,
         namesItself: true,
         wide: true,
         on: { input: onFindingsInput },

@@ -3,7 +3,7 @@ import type { SingleChoiceField } from '@/forms/types'
 import { type CheckupCard, type CheckupField, type CheckupKey, createTabCards } from '../cards'
 import { clearDeselectedTeeth, TOOTH_FINDINGS_KEY } from './teeth'
 
-const organKey = 'peData.peOrgan'
+const organFunctionKey = 'peData.peOrgan'
 const lungsKey = 'peData.peLungs'
 const heartKey = 'peData.peHeart'
 const abdomenKey = 'peData.peAbdomen'
@@ -53,7 +53,7 @@ export const examinationCards: readonly CheckupCard[] = createTabCards('/physica
     nature: 'measured',
     permission: '/viscera',
     fields: [
-      createFindingField('口唇', `${organKey}.organFuncOralLip`, 'mouthJunLie'),
+      createFindingField('口唇', `${organFunctionKey}.organFuncOralLip`, 'mouthJunLie'),
       {
         kind: 'slot',
         label: '齿列',
@@ -62,22 +62,22 @@ export const examinationCards: readonly CheckupCard[] = createTabCards('/physica
         wide: true,
         on: { change: clearDeselectedTeeth },
       },
-      createFindingField('咽部', `${organKey}.organFuncOralPharynx`, 'yanbuList'),
+      createFindingField('咽部', `${organFunctionKey}.organFuncOralPharynx`, 'yanbuList'),
       {
         kind: 'pair',
         label: '视力',
-        keys: [`${organKey}.lelfEyeVision`, `${organKey}.rigthEyeVision`],
+        keys: [`${organFunctionKey}.lelfEyeVision`, `${organFunctionKey}.rigthEyeVision`],
         placeholders: ['左眼', '右眼'],
         words: true,
       },
       {
         kind: 'pair',
         label: '矫正视力',
-        keys: [`${organKey}.smokingInfoCess`, `${organKey}.rigthEyeVisionCor`],
+        keys: [`${organFunctionKey}.smokingInfoCess`, `${organFunctionKey}.rigthEyeVisionCor`],
         placeholders: ['左眼', '右眼'],
       },
-      createFindingField('听力', `${organKey}.hearing`, 'tingliList'),
-      createFindingField('运动功能', `${organKey}.motorFunc`, 'sportsList'),
+      createFindingField('听力', `${organFunctionKey}.hearing`, 'tingliList'),
+      createFindingField('运动功能', `${organFunctionKey}.motorFunc`, 'sportsList'),
     ],
   },
   {
@@ -85,10 +85,25 @@ export const examinationCards: readonly CheckupCard[] = createTabCards('/physica
     nature: 'measured',
     permission: '/cortex',
     fields: [
-      createOptionalFindingField('眼底*', `${organKey}.fundus`, 'yanliList', `${organKey}.abFundusDescr`),
-      createFindingField('皮肤', `${organKey}.skin`, 'pifuList', `${organKey}.abSkinDescr`),
-      createFindingField('巩膜', `${organKey}.sclera`, 'gongmoList', `${organKey}.abScleralDescr`),
-      createFindingField('淋巴结', `${organKey}.lymphNode`, 'linbajieList', `${organKey}.abLymphNodeDecr`),
+      createOptionalFindingField(
+        '眼底*',
+        `${organFunctionKey}.fundus`,
+        'yanliList',
+        `${organFunctionKey}.abFundusDescr`,
+      ),
+      createFindingField('皮肤', `${organFunctionKey}.skin`, 'pifuList', `${organFunctionKey}.abSkinDescr`),
+      createFindingField(
+        '巩膜',
+        `${organFunctionKey}.sclera`,
+        'gongmoList',
+        `${organFunctionKey}.abScleralDescr`,
+      ),
+      createFindingField(
+        '淋巴结',
+        `${organFunctionKey}.lymphNode`,
+        'linbajieList',
+        `${organFunctionKey}.abLymphNodeDecr`,
+      ),
     ],
   },
   {

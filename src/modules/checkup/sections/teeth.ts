@@ -49,8 +49,8 @@ export const clearDeselectedTeeth = combineHandlers(
 /** "Normal" and the other findings exclude each other. If a stored record has both, "normal" can still be deselected. */
 export function canSelectToothFinding(code: string, record: FormRecord): boolean {
   const selectedCodes = toCodes(record[TOOTH_FINDINGS_KEY])
-  const isNormal = selectedCodes.includes(NORMAL_TEETH_CODE)
-  return code === NORMAL_TEETH_CODE ? isNormal || !selectedCodes.length : !isNormal
+  const isNormalSelected = selectedCodes.includes(NORMAL_TEETH_CODE)
+  return code === NORMAL_TEETH_CODE ? isNormalSelected || !selectedCodes.length : !isNormalSelected
 }
 
 /** Returns what is wrong with the tooth numbers of a quadrant. */

@@ -25,10 +25,10 @@ interface ServerScoreRange {
   color: string
 }
 
-const QUESTION_COUNT = 8
+const CAT_QUESTION_COUNT = 8
 const SCORES_PER_QUESTION = 6
 
-const createQuestion = (
+const createCatQuestion = (
   number: number,
   lowestText: string,
   highestText: string,
@@ -40,7 +40,7 @@ const createQuestion = (
   options: answers.map(({ score, description }) => ({ score, text: `${score} ${description}` })),
 })
 
-const DEFAULT_QUESTION_TEXTS = [
+const DEFAULT_CAT_TEXTS = [
   ['我从不咳嗽', '我总是咳嗽', '从不 很少 有时 经常 频繁 总是'],
   ['我胸部没有痰', '我胸部全是痰', '没有 很少 有些 较多 很多 全是'],
   ['我胸部一点不闷', '我胸部非常闷', '不闷 轻微 有些 较闷 很闷 非常闷'],
@@ -59,11 +59,11 @@ const DEFAULT_QUESTION_TEXTS = [
   ['我精力充沛', '我一点精力都没有', '精力充沛 精力较好 有些疲劳 较疲劳 很疲劳 没有精力'],
 ] as const
 
-const DEFAULT_QUESTIONNAIRE: Questionnaire = {
+const DEFAULT_CAT_QUESTIONNAIRE: Questionnaire = {
   title: 'CAT评估测试（慢阻肺评估测试）',
   footer: 'CAT评估问卷总分：',
-  questions: DEFAULT_QUESTION_TEXTS.map(([lowestText, highestText, answers], index) =>
-    createQuestion(
+  questions: DEFAULT_CAT_TEXTS.map(([lowestText, highestText, answers], index) =>
+    createCatQuestion(
       index + 1,
       lowestText,
       highestText,
@@ -97,8 +97,8 @@ function findQuestionError(question: unknown, number: number): string | undefine
 function isValidQuestionnaire(questionnaire: unknown): questionnaire is ServerQuestionnaire {
   if (!isRecord(questionnaire) || !Array.isArray(questionnaire.questions)) return false
   const { questions } = questionnaire
-  if (questions.length !== QUESTION_COUNT) {
-    console.warn(`CAT问卷问题数量不正确，期望${QUESTION_COUNT}个，实际${questions.length}个`)
+  if (questions.length !== CAT_QUESTION_COUNT) {
+    console.warn(`CAT问卷问题数量不正确，期望${CAT_QUESTION_COUNT}个，实际${questions.length}个`)
   }
   for (const [index, question] of questions.entries()) {
     const errorMessage = findQuestionError(question, index + 1)
@@ -117,17 +117,17 @@ function toScoreBand({ range, description: text, severity, color }: ServerScoreR
 
 export function createCatQuestionnaire(settings: SetOptions): Questionnaire {
   const serverQuestionnaire = getServerQuestionnaire(settings, 'catAssessmentQuestionnaire')
-  if (!serverQuestionnaire) return DEFAULT_QUESTIONNAIRE
+  if (!serverQuestionnaire) return DEFAULT_CAT_QUESTIONNAIRE
   if (!isValidQuestionnaire(serverQuestionnaire)) {
     console.warn('缓存的CAT评估问卷配置格式不正确，使用默认配置')
-    return DEFAULT_QUESTIONNAIRE
+    return DEFAULT_CAT_QUESTIONNAIRE
   }
   const { pageTitle: title, footerTitle: footer, questions, scoreRange } = serverQuestionnaire
   return {
     title,
     footer,
     questions: questions.map(({ leftDescription, rightDescription, scoreOptions }, index) =>
-      createQuestion(index + 1, leftDescription, rightDescription, scoreOptions),
+      createCatQuestion(index + 1, leftDescription, rightDescription, scoreOptions),
     ),
     bands: toRecords<ServerScoreRange>(isRecord(scoreRange) && scoreRange.levels).map(toScoreBand),
   }

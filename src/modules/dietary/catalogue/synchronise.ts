@@ -7,10 +7,10 @@ import { toRecords, toText, uniqueBy } from '@/common/values'
 import { inBatches } from '@/database/batches'
 import { runInTransaction } from '@/database/write-queue'
 import {
+  type DietaryPlatformCategory,
+  type DietaryPlatformProduct,
   getTcmCategoryList,
   getTcmProductList,
-  type PlatformCategory,
-  type PlatformProduct,
 } from '../platform'
 
 const ROOT_CATEGORY_NAME = '随访药食同源'
@@ -21,16 +21,16 @@ function unwrapReply<Data>({ status, msg, data }: DietaryPlatformReply<Data>): D
   return data
 }
 
-async function fetchCategories(): Promise<PlatformCategory[]> {
+async function fetchCategories(): Promise<DietaryPlatformCategory[]> {
   const categories = unwrapReply(await getTcmCategoryList())
   if (!Array.isArray(categories)) throw new Error('分类数据格式错误')
   return toRecords(categories)
 }
 
-const findRootCategory = (categories: readonly PlatformCategory[]) =>
+const findRootCategory = (categories: readonly DietaryPlatformCategory[]) =>
   categories.find(({ cate_name }) => cate_name === ROOT_CATEGORY_NAME)
 
-const toCategoryRow = (category: PlatformCategory, diseaseType: string, diseaseName: string) => ({
+const toCategoryRow = (category: DietaryPlatformCategory, diseaseType: string, diseaseName: string) => ({
   id: category.id,
   cate_name: category.cate_name,
   pid: category.pid,
@@ -75,7 +75,7 @@ export async function syncTcmCategories(): Promise<number> {
   return rows.length
 }
 
-const toProductRow = (product: PlatformProduct) => ({
+const toProductRow = (product: DietaryPlatformProduct) => ({
   id: product.id,
   store_name: toText(product.store_name),
   cate_id: Number.parseInt(toText(product.cate_id), 10) || null,
@@ -101,7 +101,7 @@ export async function syncTcmProducts(onProgress: SyncProgressListener = () => {
   const rootCategory = findRootCategory(await fetchCategories())
   if (!rootCategory) throw new Error('未找到根分类')
   const data = unwrapReply(await getTcmProductList({ cate_id: rootCategory.id }))
-  const products = toRecords<PlatformProduct>(data?.list)
+  const products = toRecords<DietaryPlatformProduct>(data?.list)
   const rows = filterValidRows(products.map(toProductRow))
   if (!rows.length) throw new Error('平台没有返回商品，继续使用原有目录')
   onProgress(products.length, Number(data?.count) || products.length, 'fetching')

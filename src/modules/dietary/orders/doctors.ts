@@ -4,7 +4,7 @@ import { findModel, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { runInTransaction } from '@/database/write-queue'
 import { useAppStore } from '@/store/app'
-import { getVillageDoctorList, type PlatformDoctor } from '../platform'
+import { type DietaryPlatformDoctor, getVillageDoctorList } from '../platform'
 
 const DOCTOR_TABLE = 'tcm_village_doctor'
 export type VillageDoctor = TableRow<typeof DOCTOR_TABLE>
@@ -22,10 +22,13 @@ export const bindDoctor = (doctorId: string): Promise<void> =>
   })
 
 /** Replaces the stored doctors. The bound one stays bound if the platform still lists it. */
-async function saveVillageDoctors(platformDoctors: readonly PlatformDoctor[]): Promise<void> {
+async function saveVillageDoctors(platformDoctors: readonly DietaryPlatformDoctor[]): Promise<void> {
   const now = Date.now()
-  const getDoctorId = ({ doctor_id }: PlatformDoctor) => toText(doctor_id)
-  const uniqueDoctors = uniqueBy(toRecords<PlatformDoctor>(platformDoctors).filter(getDoctorId), getDoctorId)
+  const getDoctorId = ({ doctor_id }: DietaryPlatformDoctor) => toText(doctor_id)
+  const uniqueDoctors = uniqueBy(
+    toRecords<DietaryPlatformDoctor>(platformDoctors).filter(getDoctorId),
+    getDoctorId,
+  )
   await runInTransaction(async (tx) => {
     const boundDoctors = await tx.findModel<VillageDoctor>(DOCTOR_TABLE, 'is_bound = 1')
     await tx.delModel(DOCTOR_TABLE)

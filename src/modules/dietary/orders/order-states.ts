@@ -4,7 +4,7 @@ import { errorText } from '@/common/errors'
 import { isBlank, toText } from '@/common/values'
 import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
-import { getPlatformType, getVillageOrderDetails, type PlatformOrder } from '../platform'
+import { type DietaryPlatformOrder, getPlatformType, getVillageOrderDetails } from '../platform'
 import { DIETARY_TABLE, type DietaryRow, type OrderState, parseOrderIds, parseOrderStates } from '../record'
 
 const REQUEST_PAUSE_MS = 300
@@ -17,7 +17,7 @@ type RowWithOrders = Pick<DietaryRow, 'id' | 'order_ids' | 'order_details'>
 /** Saves the new state of an order in the row that contains it. */
 export async function onOrderUpdated(
   rows: readonly RowWithOrders[],
-  order: PlatformOrder | undefined,
+  order: DietaryPlatformOrder | undefined,
 ): Promise<void> {
   const orderId = toText(order?.order_id)
   const rowWithOrder = rows.find(({ order_ids }) =>

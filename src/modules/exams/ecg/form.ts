@@ -96,9 +96,9 @@ export const ecgForm: ExamForm = {
 export function replaceTrace(form: Form, pictPath: string): void {
   const replacesStoredTrace = 'pictPath' in form.origins && !isBlank(form.record.pictPath)
   const isOutdated = (key: string) => replacesStoredTrace && key in form.origins
-  const outdatedEntries = Object.entries(blankTraceFindings).filter(([key]) => isOutdated(key))
+  const clearedEntries = Object.entries(blankTraceFindings).filter(([key]) => isOutdated(key))
   const isResultOutdated = isOutdated('electrocardiogramResult')
-  form.fill({ ...Object.fromEntries(outdatedEntries), pictPath })
+  form.fill({ ...Object.fromEntries(clearedEntries), pictPath })
   rememberDiagnosisResult(form)
   if (isResultOutdated) form.fill({ electrocardiogramResult: form.state.diagnosisResult })
 }

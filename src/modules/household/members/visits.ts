@@ -49,7 +49,7 @@ export type GetVisitStatus = (
   kind: VisitKindName,
 ) => '已随访' | '已终止管理' | undefined
 
-export async function loadVisitStatus(members: readonly FamilyMember[]): Promise<GetVisitStatus> {
+export async function loadVisitStatusLookup(members: readonly FamilyMember[]): Promise<GetVisitStatus> {
   const idNumbers = members.flatMap(({ certNumId }) => certNumId || [])
   // Excludes visits without a day. SQLite would sort their empty text after all times.
   const buildHasDateCondition = (tableAlias: string) => `${tableAlias}.followupDate != ''`
