@@ -2,9 +2,9 @@ import { DOUBLE_TAP_MS, lastContentChange } from '@/widgets/content-change'
 
 const SAME_PLACE_RADIUS_PX = 24
 
-const getLayer = ({ target }: Event) =>
+const getTapLayer = ({ target }: Event) =>
   target instanceof Element ? target.closest('main, [role="dialog"], [role="menu"], [role="listbox"]') : null
-const isPage = (layer: Element | null) => layer?.localName === 'main'
+const isPageLayer = (layer: Element | null) => layer?.localName === 'main'
 /** The header is at the same place on every page, so a tap on it is always meant for it. */
 const isInHeader = ({ target }: Event) => target instanceof Element && !!target.closest('main > header')
 
@@ -21,7 +21,8 @@ export function ignoreTapsForFormerContent(): void {
   /** Returns the time until which a tap at the same place counts as meant for the former content. */
   function getGracePeriodEnd(layer: Element | null): number {
     const gracePeriodEnd = lastContentChange.drawnAt + lastContentChange.gracePeriodMs
-    const hasPopupClosed = isPage(layer) && !isPage(lastTap.layer) && lastContentChange.drawnAt > lastTap.time
+    const hasPopupClosed =
+      isPageLayer(layer) && !isPageLayer(lastTap.layer) && lastContentChange.drawnAt > lastTap.time
     return hasPopupClosed ? gracePeriodEnd : Math.max(gracePeriodEnd, lastTap.time + DOUBLE_TAP_MS)
   }
 
@@ -42,7 +43,7 @@ export function ignoreTapsForFormerContent(): void {
     (event) => {
       // Never ignores clicks by the keyboard or by the application itself. They have no position.
       if (!event.isTrusted || !event.detail) return
-      const layer = getLayer(event)
+      const layer = getTapLayer(event)
       const shouldIgnore = isMeantForFormerContent(event, layer)
       if (event.detail === 1) firstTapLayer = shouldIgnore ? undefined : layer
       if (shouldIgnore) cancelEvent(event)
@@ -53,7 +54,7 @@ export function ignoreTapsForFormerContent(): void {
   document.addEventListener(
     'dblclick',
     (event) => {
-      if (getLayer(event) !== firstTapLayer) cancelEvent(event)
+      if (getTapLayer(event) !== firstTapLayer) cancelEvent(event)
     },
     { capture: true },
   )

@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest'
-import { parseMonitorNotice, parsePressureFrame, toPressureValues } from './blood-pressure/frames'
+import { parseBloodPressureFrame, parseMonitorNotice, toBloodPressureValues } from './blood-pressure/frames'
 import { readFloat, readShortFloat } from './gatt'
 import { createFrameReader, parseOximeterValues, parseStandardValues } from './oximeter/frames'
 import { buildReplyTo, parseSpirometerFrame } from './spirometer/frames'
@@ -45,14 +45,14 @@ describe('blood-pressure monitor', () => {
       { systolic: 120, clock: 0, pulse: undefined },
     ],
   ])('parses a measurement %s', (_, hex, values) => {
-    expect(parsePressureFrame(parseHex(hex))).toMatchObject(values)
+    expect(parseBloodPressureFrame(parseHex(hex))).toMatchObject(values)
   })
 
   it.each([
     ['2045 mmHg', '00 fd 07 50 00 5d 00'],
     ['a systolic pressure below the diastolic one', '00 50 00 78 00 5d 00'],
   ])('returns no values for %s', (_, hex) => {
-    expect(toPressureValues(parsePressureFrame(parseHex(hex))!)).toBeUndefined()
+    expect(toBloodPressureValues(parseBloodPressureFrame(parseHex(hex))!)).toBeUndefined()
   })
 
   it('parses the notices about a start and a failure', () => {

@@ -124,7 +124,7 @@ export interface DeviceDriver {
   refreshBattery(): Promise<void>
 }
 
-interface PressureValues {
+interface BloodPressureValues {
   /** Systolic and diastolic pressure in whole mmHg, even if the device is set to kPa. */
   highPressure: number
   lowPressure: number
@@ -146,8 +146,8 @@ interface OximeterValues {
 
 /** The values that each device type measures. Values that weren't measured are undefined, never 0. */
 export interface MeasuredValues {
-  'YUWELL-BPM': PressureValues
-  'Bioland-BPM': PressureValues
+  'YUWELL-BPM': BloodPressureValues
+  'Bioland-BPM': BloodPressureValues
   'PULSE-OXIMETER': OximeterValues
   /** Blood glucose in mmol/L. */
   'Bioland-BGM': { value: number }

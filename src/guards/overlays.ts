@@ -79,7 +79,7 @@ const trackToast: MethodWrapper<FeedbackService['toast']> = (toast, options) => 
   )
 }
 
-const trackToastEnd: MethodWrapper<FeedbackService['closeToast']> = (closeToast) => {
+const untrackAndCloseToast: MethodWrapper<FeedbackService['closeToast']> = (closeToast) => {
   untrackToast()
   closeToast()
 }
@@ -149,7 +149,7 @@ export function installOverlayGuard(): void {
   wrapMethod(feedback, 'choose', (choose, items, title = '') => trackDialog(title, choose(items, title)))
   wrapMethod(feedback, 'decide', (decide, decision) => trackDialog(decision.title, decide(decision)))
   wrapMethod(feedback, 'toast', trackToast)
-  wrapMethod(feedback, 'closeToast', trackToastEnd)
+  wrapMethod(feedback, 'closeToast', untrackAndCloseToast)
   repeatWhileVisible(CHECK_INTERVAL_MS, closeTimedOutOverlays)
   runtime.onShow(() => {
     for (const overlay of overlays) overlay.renewedAt = performance.now()

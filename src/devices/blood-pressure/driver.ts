@@ -15,9 +15,9 @@ import {
   type MeasurementFailure,
   MIN_MEASUREMENT_MS,
   MONITOR_COMMANDS,
+  parseBloodPressureFrame,
   parseMonitorNotice,
-  parsePressureFrame,
-  toPressureValues,
+  toBloodPressureValues,
 } from './frames'
 
 export const BLOOD_PRESSURE_UUIDS = { service: toFullUuid(0x1810), measurement: toFullUuid(0x2a35) } as const
@@ -154,7 +154,7 @@ function createBloodPressureMonitor(): BloodPressureDriver & ManagedDriver {
     runningMeasurement?.session.deviceId === deviceId ? runningMeasurement : undefined
 
   function onMeasurement(bytes: Uint8Array, session: DeviceSession, listeningSince: number): void {
-    const frame = parsePressureFrame(bytes)
+    const frame = parseBloodPressureFrame(bytes)
     if (!frame) return
     const now = Date.now()
     const measurement = findRunningMeasurement(session)
@@ -171,7 +171,7 @@ function createBloodPressureMonitor(): BloodPressureDriver & ManagedDriver {
     if (endsRunningMeasurement) runningMeasurement = undefined
     updateProgress({ ...IDLE_PROGRESS, cmdState: progress.cmdState && 'ok', lastMeasureAt: now })
     if (!measurementTimes) return
-    const values = toPressureValues(frame)
+    const values = toBloodPressureValues(frame)
     const isNewResult = now - measurementTimes.measuredAt < RESULT_DISPLAY_MS
     if (isNewResult && frame.issues.length) {
       showFailure({ message: `测量异常：${frame.issues.join('、')}`, fix: '请按提示调整后重新测量', tag: '' })

@@ -17,7 +17,7 @@ const MEASUREMENT_ISSUE_TEXTS: readonly (readonly [bit: number, text: string])[]
   [5, '测量位置不正确'],
 ]
 
-export interface PressureFrame {
+export interface BloodPressureFrame {
   /** Pressures are in whole mmHg. Values that weren't measured are undefined. */
   systolic?: number
   diastolic?: number
@@ -28,7 +28,7 @@ export interface PressureFrame {
   issues: string[]
 }
 
-export function parsePressureFrame(bytes: Uint8Array): PressureFrame | undefined {
+export function parseBloodPressureFrame(bytes: Uint8Array): BloodPressureFrame | undefined {
   const [flags = 0] = bytes
   if (bytes.length < 7) return undefined
   const hasFlag = (bit: number) => Boolean(flags & (1 << bit))
@@ -59,7 +59,7 @@ export function parsePressureFrame(bytes: Uint8Array): PressureFrame | undefined
 }
 
 /** Returns undefined unless both pressures are plausible. */
-export function toPressureValues(frame: PressureFrame): MeasuredValues['YUWELL-BPM'] | undefined {
+export function toBloodPressureValues(frame: BloodPressureFrame): MeasuredValues['YUWELL-BPM'] | undefined {
   const { systolic, diastolic, pulse, meanArterial, issues } = frame
   if (!systolic || !diastolic || diastolic >= systolic) return undefined
   return { highPressure: systolic, lowPressure: diastolic, heart: pulse, meanArterial, issues }

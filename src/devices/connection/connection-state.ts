@@ -24,7 +24,7 @@ interface ConnectionFlags {
 }
 
 /** Changes come in quick succession, so only the last one is emitted. */
-const EMIT_DELAY_MS = 40
+const STATE_EMIT_DELAY_MS = 40
 
 const STATUS_TEXTS: Readonly<Record<ConnectionStatus, string>> = {
   unbound: '未绑定设备',
@@ -72,7 +72,7 @@ export function createConnectionState(event: StatusEventName) {
     update(changes: Partial<ConnectionFlags>) {
       Object.assign(flags, changes)
       clearTimeout(emitTimer)
-      emitTimer = setTimeout(() => platform.events.emit(event, getUI()), EMIT_DELAY_MS)
+      emitTimer = setTimeout(() => platform.events.emit(event, getUI()), STATE_EMIT_DELAY_MS)
     },
   }
 }

@@ -7,7 +7,7 @@ import { errorText } from '@/common/errors'
 import { createRingBuffer } from '@/common/ring-buffer'
 import { exposeToConsole } from '@/logging/debug-hooks'
 
-const MAX_EVENTS = 200
+const MAX_RECENT_EVENTS = 200
 
 interface DeviceEvent {
   at: number
@@ -16,7 +16,7 @@ interface DeviceEvent {
   detail: string
 }
 
-const recentEvents = createRingBuffer<DeviceEvent>(MAX_EVENTS)
+const recentEvents = createRingBuffer<DeviceEvent>(MAX_RECENT_EVENTS)
 
 export function logDeviceEvent(device: string, event: string, detail: unknown = ''): void {
   recentEvents.add({ at: Date.now(), device, event, detail: detail === '' ? '' : errorText(detail) })

@@ -1,7 +1,7 @@
 /** Drivers for devices that follow the Bluetooth standards, whatever their brand. */
 import type { GattService } from '@/platform'
 import { BLOOD_PRESSURE_UUIDS } from '../blood-pressure/driver'
-import { MAX_MEASUREMENT_MS, parsePressureFrame, toPressureValues } from '../blood-pressure/frames'
+import { MAX_MEASUREMENT_MS, parseBloodPressureFrame, toBloodPressureValues } from '../blood-pressure/frames'
 import type { StatusEventName } from '../connection/connection-state'
 import { logDeviceEvent } from '../connection/diagnostics'
 import { createDriver, type DeviceSession, WrongDeviceError } from '../connection/driver'
@@ -20,7 +20,7 @@ export const GLUCOSE_METER_UUIDS = { service: toFullUuid(0x1808), measurement: t
 type StandardDeviceType = 'Bioland-BPM' | 'Bioland-IT' | 'SH' | 'Bioland-BGM'
 
 /** Longest measurement with a thermometer, scale or glucose meter. */
-const DEFAULT_MAX_DURATION_MS = 10_000
+const DEFAULT_MAX_MEASUREMENT_MS = 10_000
 const RECORD_REQUEST_INTERVAL_MS = 5_000
 
 interface StandardDevice<Type extends StandardDeviceType> {
@@ -37,7 +37,7 @@ interface StandardDevice<Type extends StandardDeviceType> {
 }
 
 function createStandardDriver<Type extends StandardDeviceType>(devType: Type, device: StandardDevice<Type>) {
-  const { maxDuration = DEFAULT_MAX_DURATION_MS } = device
+  const { maxDuration = DEFAULT_MAX_MEASUREMENT_MS } = device
 
   async function subscribe(services: GattService[], session: DeviceSession): Promise<void> {
     const measurementCharacteristic = findCharacteristic(services, device.service, device.measurement)
@@ -98,8 +98,8 @@ export const bloodPressureMonitor = createStandardDriver('Bioland-BPM', {
   ability: '血压',
   maxDuration: MAX_MEASUREMENT_MS,
   read(bytes) {
-    const frame = parsePressureFrame(bytes)
-    const values = frame && toPressureValues(frame)
+    const frame = parseBloodPressureFrame(bytes)
+    const values = frame && toBloodPressureValues(frame)
     return values && { clock: frame.clock, values }
   },
 })

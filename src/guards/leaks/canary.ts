@@ -78,8 +78,8 @@ function listGlobals(count: string | undefined) {
     k: k.slice(0, 48),
     n: getSize(Reflect.get(globalThis, k)),
   }))
-  const sortedSizes = globalSizes.filter(({ n }) => n > 0).sort((a, b) => b.n - a.n)
-  return { globals: sortedSizes.slice(0, parseClampedNumber(count, 1, 200, 40)) }
+  const globalsBySize = globalSizes.filter(({ n }) => n > 0).sort((a, b) => b.n - a.n)
+  return { globals: globalsBySize.slice(0, parseClampedNumber(count, 1, 200, 40)) }
 }
 
 const LEAK_COMMANDS: Record<string, (...words: string[]) => object> = {

@@ -12,7 +12,7 @@ const MAX_CALLER_LENGTH = 260
 const OWN_FRAME_COUNT = 5
 const CALLER_FRAME_COUNT = 3
 
-interface OperationCount {
+interface OperationStats {
   n: number
   /** Total length of the processed texts and lists. */
   size: number
@@ -21,7 +21,7 @@ interface OperationCount {
   callers: Map<string, number>
 }
 
-const operationCounts = new Map<string, OperationCount>()
+const statsByOperation = new Map<string, OperationStats>()
 /** Prevents the counting from counting its own operations. */
 let isRecordingCall = false
 
@@ -40,18 +40,18 @@ function incrementCallerCount(callerCounts: Map<string, number>, caller: string)
 const getLength = (value: unknown) => (typeof value === 'string' || Array.isArray(value) ? value.length : 0)
 
 function recordCall(name: string, args: readonly unknown[], result: unknown, ms: number): void {
-  const operationCount = operationCounts.get(name) ?? { n: 0, size: 0, ms: 0, callers: new Map() }
-  operationCounts.set(name, operationCount)
+  const operationStats = statsByOperation.get(name) ?? { n: 0, size: 0, ms: 0, callers: new Map() }
+  statsByOperation.set(name, operationStats)
   const size = getLength(args[0]) || getLength(result)
-  operationCount.n++
-  operationCount.size += size
-  operationCount.ms += ms
-  if (operationCount.n % CALLS_PER_SAMPLE !== 1 && size < LARGE_VALUE_SIZE) return
+  operationStats.n++
+  operationStats.size += size
+  operationStats.ms += ms
+  if (operationStats.n % CALLS_PER_SAMPLE !== 1 && size < LARGE_VALUE_SIZE) return
   const sqlNote = name.startsWith('sql')
     ? `|SQL:${maskPersonalData(String(args[1]).replace(/\s+/g, ' '))}`
     : ''
   incrementCallerCount(
-    operationCount.callers,
+    operationStats.callers,
     `${describeCallers()}${sqlNote.slice(0, 80)}`.slice(0, MAX_CALLER_LENGTH),
   )
 }
@@ -109,7 +109,7 @@ export function getOperationCounts() {
   isRecordingCall = true
   try {
     return Object.fromEntries(
-      [...operationCounts].map(([name, { n, size, ms, callers }]) => [
+      [...statsByOperation].map(([name, { n, size, ms, callers }]) => [
         name,
         { n, size, ms: Math.round(ms), callers: [...callers].sort(([, a], [, b]) => b - a).slice(0, 3) },
       ]),

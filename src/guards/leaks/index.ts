@@ -11,7 +11,7 @@ const SAMPLE_INTERVAL_MS = 10_000
 const COUNTS_LOG_INTERVAL_MS = 30_000
 const STALL_CHECK_INTERVAL_MS = 1_000
 const STALL_THRESHOLD_MS = 500
-const MAX_COUNTING_MS = 20 * 60_000
+const MAX_OPERATION_COUNTING_MS = 20 * 60_000
 
 const MIN_HEAP_GROWTH_MB = 30
 const MIN_HEAP_GROWTH_PERIOD_MS = 60_000
@@ -70,7 +70,7 @@ export function installLeakProfileProbes(): void {
     logOperationCounts()
     logLeakProbe('probe', { msg: 'auto-off after 20min, all wrappers restored' })
   }
-  const countingTimer = setTimeout(stopCounting, MAX_COUNTING_MS)
+  const countingTimer = setTimeout(stopCounting, MAX_OPERATION_COUNTING_MS)
   exposeToConsole({
     __dumpPerfHooks: getOperationCounts,
     __stopLeakProbes() {

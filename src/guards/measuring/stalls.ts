@@ -44,9 +44,9 @@ export function recordStall(lateMs: number): void {
     return
   }
   lastStallReportAt = performance.now()
-  const mergedNote = unreportedStallCount ? `（另有 ${unreportedStallCount} 次同类停顿被合并）` : ''
+  const unreportedStallNote = unreportedStallCount ? `（另有 ${unreportedStallCount} 次同类停顿被合并）` : ''
   unreportedStallCount = 0
-  console.error(`[StallWatch] 主线程停顿 ${lateMs}ms @${record.runSec}s${mergedNote}`, record)
+  console.error(`[StallWatch] 主线程停顿 ${lateMs}ms @${record.runSec}s${unreportedStallNote}`, record)
 }
 
 export const getStallStats = () => ({ ...stallStats, recorded: stallRecords.last().length })

@@ -175,15 +175,15 @@ function clearMemoryCeiling() {
 
 /** Makes the warnings appear earlier, for devices that freeze earlier than others. 0 removes the ceiling. */
 export function setMemoryCeiling(value: unknown) {
-  const megabytes = Number(value) || 0
-  if (!megabytes) return clearMemoryCeiling()
-  if (!isValidCeiling(megabytes)) {
+  const requestedCeilingMB = Number(value) || 0
+  if (!requestedCeilingMB) return clearMemoryCeiling()
+  if (!isValidCeiling(requestedCeilingMB)) {
     fileLogger.warn(LOG_TAG, '自设内存上限数值不合理，已忽略', { megabytes: value })
     return getAppMemoryPressureState()
   }
-  memoryGuardState.ceilingMB = megabytes
-  platform.storage.set(MEMORY_CEILING_KEY, megabytes)
-  const limits = { memoryCeilingMB: megabytes, ...getCeilingLimits(megabytes) }
+  memoryGuardState.ceilingMB = requestedCeilingMB
+  platform.storage.set(MEMORY_CEILING_KEY, requestedCeilingMB)
+  const limits = { memoryCeilingMB: requestedCeilingMB, ...getCeilingLimits(requestedCeilingMB) }
   fileLogger.warn(LOG_TAG, '已设置自设内存上限（软上限，仅影响判定与提醒）', limits)
   takeMemorySample()
   return getAppMemoryPressureState()

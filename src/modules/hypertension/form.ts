@@ -7,7 +7,7 @@ import { createBodyMassIndexHandler } from '@/forms/measurements/body-mass'
 import type { Form, FormCondition, FormDefinition } from '@/forms/types'
 import { clearFieldsWhile, withUndo } from '@/forms/undo'
 import type { blankHypertensionVisit } from '@/records/hypertension'
-import { classifyByPressure, isElderly, updateVisitClass } from '@/visits/form/classes'
+import { classifyByBloodPressure, isElderly, updateVisitClass } from '@/visits/form/classes'
 import {
   createBodyMeasurementFields,
   createHabitFields,
@@ -36,7 +36,7 @@ const isResidentElderly = ({ record, state }: Form): boolean =>
 /** Sets the visit class in the form, according to the blood pressure. */
 export const getFollowupClass = (form: Form): void =>
   updateVisitClass(form, BLOOD_PRESSURE_KEYS, (visit, settings) =>
-    classifyByPressure(visit, settings, isResidentElderly(form)),
+    classifyByBloodPressure(visit, settings, isResidentElderly(form)),
   )
 
 const updateClassWithUndo = withUndo(['followupClass'], BLOOD_PRESSURE_KEYS, getFollowupClass)
@@ -50,7 +50,7 @@ export function autoUpdateClassByAge(form: Form): void {
       if (isElderlyNow === wasElderly) return
       form.state.isOld = isElderlyNow
       form.undoEntries.delete(updateClassWithUndo)
-      const classByFormerLimits = classifyByPressure(form.record, form.settings(), wasElderly)
+      const classByFormerLimits = classifyByBloodPressure(form.record, form.settings(), wasElderly)
       if (!form.state.locked && form.record.followupClass === classByFormerLimits) getFollowupClass(form)
     },
     { immediate: true },
@@ -187,7 +187,7 @@ export const hypertensionForm: FormDefinition<VisitKey> = {
     {
       title: '此次随访分类',
       fields: [
-        ...createVisitClassFields(classifyByPressure),
+        ...createVisitClassFields(classifyByBloodPressure),
         { kind: 'text', label: '修改原因', key: 'updateReason' },
       ],
     },

@@ -11,9 +11,9 @@ const JOURNAL_DAYS = 30
 
 /** Returns a line for each kind of record: "· 随访记录：3 条". */
 export function formatRecordCounts(counts: readonly (readonly [table: string, count: number])[]): string {
-  const getLabel = (table: string) =>
+  const getTableLabel = (table: string) =>
     findBusinessTable(table)?.label ?? findStoredList(table)?.label ?? '其他记录'
-  return counts.map(([table, count]) => `· ${getLabel(table)}：${count} 条`).join('\n')
+  return counts.map(([table, count]) => `· ${getTableLabel(table)}：${count} 条`).join('\n')
 }
 
 interface RecoveryTexts {
@@ -53,16 +53,16 @@ async function scanJournal() {
 }
 
 export async function offerJournalRecovery(): Promise<void> {
-  const preview = await withLoadingMask('扫描日志中...', scanJournal).catch((error) =>
+  const scanResult = await withLoadingMask('扫描日志中...', scanJournal).catch((error) =>
     console.error('扫描日志失败', error),
   )
-  if (!preview) return platform.feedback.toast({ text: '扫描日志失败' })
-  if (!preview.total) return platform.feedback.toast({ text: `近${JOURNAL_DAYS}天无数据快照日志` })
-  const counts = Object.entries(preview.tables).map(([table, { count }]) => [table, count] as const)
-  const droppedNote = `\n\n⚠️注意：有 ${preview.dropped} 条操作因写入压力过大未能记入日志，这部分无法恢复。`
+  if (!scanResult) return platform.feedback.toast({ text: '扫描日志失败' })
+  if (!scanResult.total) return platform.feedback.toast({ text: `近${JOURNAL_DAYS}天无数据快照日志` })
+  const counts = Object.entries(scanResult.tables).map(([table, { count }]) => [table, count] as const)
+  const droppedNote = `\n\n⚠️注意：有 ${scanResult.dropped} 条操作因写入压力过大未能记入日志，这部分无法恢复。`
   const isConfirmed = await platform.feedback.ask({
     title: '从日志恢复数据',
-    content: `检测到可恢复记录 ${preview.total} 条：\n${formatRecordCounts(counts.sort())}${preview.dropped ? droppedNote : ''}\n\n已存在的记录仅补全缺失字段，不会覆盖当前值；本次操作会写入审计日志。`,
+    content: `检测到可恢复记录 ${scanResult.total} 条：\n${formatRecordCounts(counts.sort())}${scanResult.dropped ? droppedNote : ''}\n\n已存在的记录仅补全缺失字段，不会覆盖当前值；本次操作会写入审计日志。`,
     confirm: '开始恢复',
   })
   if (!isConfirmed) return

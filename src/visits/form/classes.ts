@@ -23,7 +23,7 @@ function classifyByLimits(
   return comparablePairs.some((pair) => isAtLeast(...pair)) ? UNSATISFACTORY_CLASS : SATISFACTORY_CLASS
 }
 
-export function classifyByPressure(
+export function classifyByBloodPressure(
   visit: FormRecord,
   { followupClass: limits }: ClassLimitSettings,
   isOld = isElderly(visit),

@@ -149,7 +149,7 @@ export async function convertVisit(
   else if (adverseReactionKey) delete origins.advDrugReacDescr
   const { residentName = '', certNumId = '', type } = sourceVisit
   const originDays = new Set([...Object.values(origins).map(({ day }) => day), undefined])
-  const conversions = [...originDays].map(async (day) => {
+  const conversionPromises = [...originDays].map(async (day) => {
     const entriesOfDay = Object.entries(sourceVisit).filter(([key]) => origins[key]?.day === day)
     const valuesOfDay = { ...Object.fromEntries(entriesOfDay), type }
     const measuredValues = await convertMeasuredValues(
@@ -164,7 +164,7 @@ export async function convertVisit(
       to,
     )
   })
-  return (await Promise.all(conversions)).reduce(mergeCarriedOverValues, {
+  return (await Promise.all(conversionPromises)).reduce(mergeCarriedOverValues, {
     record: { residentName, certNumId },
     origins: {},
   })

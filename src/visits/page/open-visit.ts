@@ -259,8 +259,8 @@ const openConvertedVisit: VisitOpener = async (kind, query, context) => {
     const copiedValues = await copyVisitForDay(kind, latestVisit, context, day)
     const { record: values, origins } = mergeConvertedIntoCopy(copiedValues, convertedValues)
     const drugSources = { converted: convertedValues.record, copied: copiedValues.record, day }
-    const drugs = await mergeDrugs(kind, query, context.settings, drugSources)
-    return { record: { ...values, ...drugs }, origins, isFirst, isConverted: true }
+    const mergedDrugs = await mergeDrugs(kind, query, context.settings, drugSources)
+    return { record: { ...values, ...mergedDrugs }, origins, isFirst, isConverted: true }
   }
   const shouldMarkAsMet =
     isResidentTemporarilyLost(record) && provesResidentMet(kind, sourceVisit, convertedValues)

@@ -25,8 +25,8 @@ export function useVisitTabs(
 
   /** Stores this visit as a draft and opens another tab, by default for the same resident. */
   async function switchTab(address: string, resident = history.getEditedRecord()): Promise<void> {
-    const visit = getOpenedVisit()
-    if (visit) storeDraft(getVisitRecordKind(name), { open: visit, ...history.getEditedValues() })
+    const openedVisit = getOpenedVisit()
+    if (openedVisit) storeDraft(getVisitRecordKind(name), { open: openedVisit, ...history.getEditedValues() })
     captureSnapshot()
     isSwitchingTab = true
     const { residentName, certNumId } = resident

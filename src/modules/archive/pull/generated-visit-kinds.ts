@@ -5,7 +5,7 @@ import { blankDiabetesVisit, diabetesCompletenessKeys } from '@/records/diabetes
 import { blankHypertensionVisit, hypertensionCompletenessKeys } from '@/records/hypertension'
 import { recordKinds } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored-record'
-import { classifyByGlucose, classifyByPressure } from '@/visits/form/classes'
+import { classifyByBloodPressure, classifyByGlucose } from '@/visits/form/classes'
 import { REFERRAL_KEYS } from '@/visits/form/codes'
 
 export interface GeneratedVisitKind {
@@ -82,7 +82,7 @@ export const visitKindsFromCheckup: readonly GeneratedVisitKind[] = [
     },
     drugs: 'hyptensFollowUpCurdrugstatList',
     classedBy: ['systolicPress', 'diastolicPress'],
-    classOf: (visit, settings) => classifyByPressure(visit, settings),
+    classOf: (visit, settings) => classifyByBloodPressure(visit, settings),
     uncopiedKeys: [
       ...VISIT_SPECIFIC_KEYS,
       ...REFERRAL_KEYS,
