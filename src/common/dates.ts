@@ -8,7 +8,7 @@ const QUARTER_NUMERALS = '一二三四'
 const getQuarter = (date: Date) => Math.floor(date.getMonth() / 3) + 1
 
 /** Each function formats the part of a date that its letter stands for. `length` is the number of repeated letters. */
-const PATTERN_FORMATTERS: Record<string, (date: Date, length: number) => string | number> = {
+const DATE_PART_FORMATTERS: Record<string, (date: Date, length: number) => string | number> = {
   W: (date, length) => ['', '周', '星期'][Math.min(length, 3) - 1] + WEEKDAY_CHARACTERS[date.getDay()]!,
   Q: (date, length) => {
     const quarter = QUARTER_NUMERALS[getQuarter(date) - 1]!
@@ -25,7 +25,7 @@ const PATTERN_FORMATTERS: Record<string, (date: Date, length: number) => string 
 
 /** Formats local time with a pattern such as "YYYY-mm-dd HH:MM:SS". Only the first group of each letter is replaced. */
 export function formatDate(date: Date, pattern: string): string {
-  return Object.entries(PATTERN_FORMATTERS).reduce(
+  return Object.entries(DATE_PART_FORMATTERS).reduce(
     (text, [letter, formatPart]) =>
       text.replace(new RegExp(`${letter}+`), (letters) => {
         const value = formatPart(date, letters.length)

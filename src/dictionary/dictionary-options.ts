@@ -33,21 +33,21 @@ export const getGridName = (code: unknown): string =>
 
 export type VillageOption = Village & { key: string; text: string }
 
-let convertedVillages: Village[] | undefined
-let villageOptions: VillageOption[] = []
+let villagesOfCachedOptions: Village[] | undefined
+let cachedVillageOptions: VillageOption[] = []
 
 /** Returns the same array until other villages are stored. */
 export function getTownsVillagesList(): VillageOption[] {
   const villages = getStoredVillages()
-  if (villages === convertedVillages) return villageOptions
-  convertedVillages = villages
+  if (villages === villagesOfCachedOptions) return cachedVillageOptions
+  villagesOfCachedOptions = villages
   try {
-    villageOptions = Array.isArray(villages)
+    cachedVillageOptions = Array.isArray(villages)
       ? villages.map((village) => ({ key: village.villageCode, text: village.villageName, ...village }))
       : []
   } catch (error) {
     console.error('Error loading townsVillagesList', error)
-    villageOptions = []
+    cachedVillageOptions = []
   }
-  return villageOptions
+  return cachedVillageOptions
 }

@@ -55,7 +55,7 @@ export function setShownResident(
  * Reports the record of a page that was just opened and hasn't loaded it yet. Anything that the page has reported itself
  * takes precedence.
  */
-export function announceOpenRecord(
+export function setInitialShownRecord(
   { key }: OpenPage,
   shownRecord: Pick<ShownRecord, 'certNum' | 'moduleId'>,
 ): void {

@@ -3,12 +3,12 @@ import { $toast } from '@/common/toast'
 import { type PageQuery, platform } from '@/platform'
 import { normalizePagePath } from '@/platform/address'
 import { useAppStore } from '@/store/app'
-import { announceOpenRecord, getOpenRecord } from './open-record'
+import { getOpenRecord, setInitialShownRecord } from './open-record'
 import { goBack, type PageOpeningMode, toLevel1, toLevel2 } from './router'
 import { navigationState } from './shared-state'
 
 /** Returns false if the doctor has stayed on another page, or if the page doesn't exist. */
-const isOpenOnTop = (url: string) => platform.navigation.pages().at(-1)?.route === normalizePagePath(url)
+const isTopPageUrl = (url: string) => platform.navigation.pages().at(-1)?.route === normalizePagePath(url)
 
 /** Opens a list page and selects its menu entry. */
 export async function $goLevel1(
@@ -21,7 +21,7 @@ export async function $goLevel1(
   const menuEntry = appStore.moudleMenu.findLast(
     (item) => normalizePagePath(item.url) === normalizePagePath(url),
   )
-  if (menuEntry && isOpenOnTop(url)) appStore.setPageActive(menuEntry.type)
+  if (menuEntry && isTopPageUrl(url)) appStore.setPageActive(menuEntry.type)
 }
 
 /** Opens a page with a record of the resident with this ID number. */
@@ -35,8 +35,8 @@ export async function $goLevel2(
   const previousPage = platform.navigation.pages().at(-1)
   await toLevel2(url, mode, params)
   const openedPage = platform.navigation.pages().at(-1)
-  if (openedPage && openedPage.key !== previousPage?.key && isOpenOnTop(url))
-    announceOpenRecord(openedPage, { certNum: certNumId, moduleId })
+  if (openedPage && openedPage.key !== previousPage?.key && isTopPageUrl(url))
+    setInitialShownRecord(openedPage, { certNum: certNumId, moduleId })
 }
 
 /** Opens a list page of one of the home page's modules, and shows the module's menu. */
@@ -49,7 +49,7 @@ export async function $goto(
   const menuEntry = pageList?.findLast(({ type }) => type === menu.type)
   if (!pageList || !menuEntry) return $toast('没有找到这个菜单')
   await toLevel1(menuEntry.url, toType, params)
-  if (!isOpenOnTop(menuEntry.url)) return
+  if (!isTopPageUrl(menuEntry.url)) return
   const appStore = useAppStore()
   appStore.setActiveMenuList(pageList)
   appStore.setPageActive(menuEntry.type)

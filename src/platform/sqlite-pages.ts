@@ -95,9 +95,10 @@ export function openDatabasePages(file: RawFile, defaultPageSize = 8_192) {
 
   function getCellPositions(pageNumber: number, view: DataView): number[] {
     const headerStart = getPageHeaderStart(pageNumber)
-    const firstCellPointer = headerStart + (view.getUint8(headerStart) === INTERIOR_PAGE_TYPE ? 12 : 8)
+    const firstCellPointerPosition =
+      headerStart + (view.getUint8(headerStart) === INTERIOR_PAGE_TYPE ? 12 : 8)
     return Array.from({ length: view.getUint16(headerStart + 3) }, (_, cell) =>
-      view.getUint16(firstCellPointer + cell * 2),
+      view.getUint16(firstCellPointerPosition + cell * 2),
     )
   }
 

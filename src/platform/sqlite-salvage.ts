@@ -129,7 +129,7 @@ function findTablePages(pages: DatabasePages) {
 }
 
 /** Turns a row of SQLite's schema table into a definition. */
-const toDefinition = ({ values: [type, name, , rootPage, sql] }: SalvagedRow): SchemaDefinition => ({
+const toSchemaDefinition = ({ values: [type, name, , rootPage, sql] }: SalvagedRow): SchemaDefinition => ({
   type: String(type),
   name: String(name),
   rootPage: Number(rootPage),
@@ -162,7 +162,7 @@ export function copyReadableRows(
   const schemaRows = leaves
     .filter(({ root }) => root === SCHEMA_ROOT_PAGE)
     .flatMap(({ page }) => pages.rowsOf(page))
-  const definitions = mergeDefinitions(schemaRows.map(toDefinition), backupStructure?.definitions ?? [])
+  const definitions = mergeDefinitions(schemaRows.map(toSchemaDefinition), backupStructure?.definitions ?? [])
   const createSchemaObjects = (type: string) =>
     definitions.filter(
       (definition) =>

@@ -31,12 +31,12 @@ export interface ArchiveRow {
 }
 
 /**
- * Returns the resident's archive. `excludedId` excludes a row, to find a duplicate of it. If two residents have the same
+ * Returns the resident's archive. `excludedRowId` is used to find a duplicate of that row. If two residents have the same
  * ID number by mistake, the archive with the matching name comes first.
  */
 export async function findArchive(
   certNumId: unknown,
-  excludedId?: number,
+  excludedRowId?: number,
   residentName?: unknown,
 ): Promise<ArchiveRow | undefined> {
   if (!certNumId) return undefined
@@ -44,7 +44,7 @@ export async function findArchive(
     `SELECT id, residentName, certNumId, divisionId, specPopClass, lastTime, data FROM profile
      WHERE ${buildResidentCondition()} AND id IS NOT ?2 AND ${notDeletedCondition()}
      ORDER BY residentName = ?3 DESC, lastTime DESC LIMIT 1`,
-    [String(certNumId).trim(), excludedId, residentName],
+    [String(certNumId).trim(), excludedRowId, residentName],
   )
   if (!row) return undefined
   const { data, ...columns } = row

@@ -3,14 +3,14 @@
  */
 
 /** Creates a function that returns a record with this value for each key. */
-export const createKeyFiller =
+export const createRecordFactory =
   <Value>(value: Value) =>
   <Key extends string>(...keys: Key[]) =>
     Object.fromEntries(keys.map((key) => [key, value])) as Record<Key, Value>
 
-export const createEmptyTexts = createKeyFiller('')
-export const createZeroValues = createKeyFiller(0)
-export const createEmptyLists = createKeyFiller<readonly unknown[]>([])
+export const createEmptyTexts = createRecordFactory('')
+export const createZeroValues = createRecordFactory(0)
+export const createEmptyLists = createRecordFactory<readonly unknown[]>([])
 
 /** Keys that the server adds to every record, and the resident's name and numbers. */
 export const blankCommonFields = {

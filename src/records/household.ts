@@ -65,13 +65,16 @@ export const buildAboutResidentCondition = ({ headKey }: BusinessTable): string 
   headKey ? HOUSEHOLD_MEMBER_CONDITION : buildResidentCondition()
 
 /**
- * Returns the names of the heads of all households to which the resident belongs, such as "王伟、李强". `excludedId` leaves
- * out one of the households.
+ * Returns the names of the heads of all households to which the resident belongs, such as "王伟、李强", except that of
+ * `excludedHouseholdId`.
  */
-export async function findHouseholdHeadNames(certNumId: unknown, excludedId?: unknown): Promise<string> {
+export async function findHouseholdHeadNames(
+  certNumId: unknown,
+  excludedHouseholdId?: unknown,
+): Promise<string> {
   const rows = await sqlModel<{ headResidentName: string | null }>(
     `SELECT headResidentName FROM familyFile WHERE ${HOUSEHOLD_MEMBER_CONDITION} AND id IS NOT ?2 AND ${notDeletedCondition()}`,
-    [certNumId, excludedId],
+    [certNumId, excludedHouseholdId],
   )
   return [...new Set(rows.map(({ headResidentName }) => headResidentName || '另一'))].join('、')
 }
@@ -215,13 +218,13 @@ const parseUtcTime = (value: unknown) => parseTime(value, 'utc') ?? Number.NaN
 
 /** Returns the contract that was signed last, or the first one if none has a valid date. */
 export function findLatestFamilyContractForm(contracts: unknown): StoredRecord | undefined {
-  return toRecords(contracts).reduce<StoredRecord | undefined>((latest, contract) => {
-    if (!latest) return contract
+  return toRecords(contracts).reduce<StoredRecord | undefined>((latestContract, contract) => {
+    if (!latestContract) return contract
     const signingTime = parseUtcTime(contract.signaTime)
     const isLater =
-      signingTime > parseUtcTime(latest.signaTime) ||
-      (!Number.isNaN(signingTime) && Number.isNaN(parseUtcTime(latest.signaTime)))
-    return isLater ? contract : latest
+      signingTime > parseUtcTime(latestContract.signaTime) ||
+      (!Number.isNaN(signingTime) && Number.isNaN(parseUtcTime(latestContract.signaTime)))
+    return isLater ? contract : latestContract
   }, undefined)
 }
 

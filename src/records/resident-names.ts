@@ -19,10 +19,10 @@ export interface NamedPerson {
 export function findPeople(value: unknown): NamedPerson[] {
   if (Array.isArray(value)) return value.flatMap(findPeople)
   if (!isRecord(value)) return []
-  const directPeople = Object.entries(ID_NUMBER_KEY_BY_NAME_KEY).flatMap(([key, idNumberKey]) =>
+  const peopleAtTopLevel = Object.entries(ID_NUMBER_KEY_BY_NAME_KEY).flatMap(([key, idNumberKey]) =>
     value[idNumberKey] ? [{ certNumId: value[idNumberKey], name: value[key] }] : [],
   )
-  return [...directPeople, ...Object.values(value).flatMap(findPeople)]
+  return [...peopleAtTopLevel, ...Object.values(value).flatMap(findPeople)]
 }
 
 /** Replaces names for which `findCorrectName` returns another one. */

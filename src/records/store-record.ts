@@ -103,7 +103,7 @@ export function saveRecord<Table extends BusinessTableName>({
   updateRelatedRecords,
 }: SaveOptions<Table>): Promise<SavedRow & { before?: TableRow<Table> }> {
   const { label, key, status, hasLastTime } = businessTables[table]
-  const toRow = (record: StoredRecord, row?: TableRow<Table>): RowValues<Table> => ({
+  const toRowValues = (record: StoredRecord, row?: TableRow<Table>): RowValues<Table> => ({
     [status]: '未上传',
     reason: '',
     ...(hasLastTime && { lastTime: Date.now() }),
@@ -119,7 +119,7 @@ export function saveRecord<Table extends BusinessTableName>({
     if (!row) {
       const id = generateLocalRowId()
       const record = mergeWithRow(edit)
-      await tx.addModel(table, { ...toRow(record), [key]: id })
+      await tx.addModel(table, { ...toRowValues(record), [key]: id })
       return { id, record, read: record }
     }
     const id = Number((row as Record<string, unknown>)[key])
@@ -128,7 +128,7 @@ export function saveRecord<Table extends BusinessTableName>({
     // A row with a `reason` was refused, held back or recovered. Saving it unchanged means that it should be uploaded
     // again.
     if (openedRow && !isEdited(edit) && !row.reason) return { id, record, read: storedRecord, before: row }
-    await tx.editRow(table, id, toRow(record, row))
+    await tx.editRow(table, id, toRowValues(record, row))
     await updateRelatedRecords?.(tx, storedRecord, record)
     return { id, record, read: record, before: row }
   })

@@ -1,6 +1,6 @@
 import { createOptions, type OptionItem } from './option'
 
-const FAMILY_DISEASES = [
+const FAMILY_HISTORY_DISEASES = [
   '01 无',
   '02 高血压',
   '03 糖尿病',
@@ -16,7 +16,7 @@ const FAMILY_DISEASES = [
 ] as const
 
 function createFamilyHistoryOptions(relativeCode: string): OptionItem[] {
-  return createOptions(...FAMILY_DISEASES.map((disease) => `${relativeCode}${disease}` as const))
+  return createOptions(...FAMILY_HISTORY_DISEASES.map((disease) => `${relativeCode}${disease}` as const))
 }
 
 /**

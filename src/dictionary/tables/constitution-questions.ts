@@ -22,10 +22,10 @@ export const headerList = [
 ]
 
 /** `answers` replace the answers in `headerList`. */
-type Question = [field: string, text: string, answers?: [string, string, string, string, string]]
+type ConstitutionQuestion = [field: string, text: string, answers?: [string, string, string, string, string]]
 
 /** Doctors read the questions to elderly residents, so the words must be simple. */
-const CONSTITUTION_QUESTIONS: Question[] = [
+const CONSTITUTION_QUESTIONS: ConstitutionQuestion[] = [
   ['energy', '您精神好吗？做事有劲头吗？'],
   ['fatigue', '您容易累吗？（稍微活动一下，或做一点家务，就觉得累）'],
   ['shortness', '您容易气短、喘不上气吗？'],

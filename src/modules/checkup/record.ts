@@ -1,10 +1,10 @@
 /** The record of a check-up. Each section is stored in its own column. */
 import { isBlank } from '@/common/values'
-import { createEmptyLists, createEmptyTexts, createKeyFiller } from '@/records/blank'
+import { createEmptyLists, createEmptyTexts, createRecordFactory } from '@/records/blank'
 import { parseRecord, type StoredRecord } from '@/records/stored-record'
 
 /** Selects the first option for each key. It means that nothing was found. */
-const createNormalCodes = createKeyFiller('1')
+const createNormalCodes = createRecordFactory('1')
 
 const noDiseaseCodes: readonly string[] = ['1']
 

@@ -74,12 +74,17 @@ const clearDetailsWhileNo = (key: keyof typeof DETAIL_KEYS_BY_QUESTION): FieldHa
   clearFieldsWhile({ key, is: NO_CODE }, ...DETAIL_KEYS_BY_QUESTION[key])
 
 /** Questions that are answered with "no" by default, but not if the resident wasn't reached. */
-const DEFAULT_NO_KEYS = ['managerVisit', 'isHosp', 'condWorsenCheck', 'isNewComorbidity'] satisfies VisitKey[]
+const KEYS_WITH_DEFAULT_NO = [
+  'managerVisit',
+  'isHosp',
+  'condWorsenCheck',
+  'isNewComorbidity',
+] satisfies VisitKey[]
 
 /** Clears the default answers if the resident wasn't reached, and fills them in again if that is corrected. */
-const updateDefaultAnswers = withUndo(DEFAULT_NO_KEYS, ['isLost'], (form, isLost) => {
+const updateDefaultAnswers = withUndo(KEYS_WITH_DEFAULT_NO, ['isLost'], (form, isLost) => {
   const [formerAnswer, newAnswer] = isLost === YES_CODE ? [NO_CODE, ''] : ['', NO_CODE]
-  const changedKeys = DEFAULT_NO_KEYS.filter((key) => form.record[key] === formerAnswer)
+  const changedKeys = KEYS_WITH_DEFAULT_NO.filter((key) => form.record[key] === formerAnswer)
   form.fill(Object.fromEntries(changedKeys.map((key) => [key, newAnswer])))
 })
 

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { type FormRecord, keysOf } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
-import { autoUpdateClassByAge, hypertensionForm } from './form'
+import { autoUpdateVisitClassByAge, hypertensionForm } from './form'
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date(2024, 2, 5), toFake: ['Date'] }))
 afterEach(() => void vi.useRealTimers())
@@ -64,7 +64,7 @@ it.each([
       { systolicPress: '145', diastolicPress: '85', followupClass: classBefore },
       { followupClass: classLimits },
     )
-    autoUpdateClassByAge(form)
+    autoUpdateVisitClassByAge(form)
     const enterSystolicPressure = (text: string) =>
       form.set(form.fieldOf('systolicPress'), 'systolicPress', text, 'input')
     enterSystolicPressure('139')
@@ -79,7 +79,7 @@ it.each([
 it('uses the last known age while the ID number is being typed', async () => {
   const record = { certNumId: ID_NUMBER_AGE_65, systolicPress: '', diastolicPress: '85', followupClass: '' }
   const form = openForm(record, { followupClass: classLimits })
-  autoUpdateClassByAge(form)
+  autoUpdateVisitClassByAge(form)
   const reenterResident = async (onResidentCleared: () => void) => {
     form.fill({ certNumId: '' })
     await nextTick()

@@ -39,17 +39,17 @@ export const getFollowupClass = (form: Form): void =>
     classifyByBloodPressure(visit, settings, isResidentElderly(form)),
   )
 
-const updateClassWithUndo = withUndo(['followupClass'], BLOOD_PRESSURE_KEYS, getFollowupClass)
+const updateVisitClassWithUndo = withUndo(['followupClass'], BLOOD_PRESSURE_KEYS, getFollowupClass)
 
 /** Updates the visit class when another ID number changes the age group. A class that the doctor selected stays. */
-export function autoUpdateClassByAge(form: Form): void {
+export function autoUpdateVisitClassByAge(form: Form): void {
   watch(
     () => form.record.certNumId,
     () => {
       const [wasElderly, isElderlyNow] = [form.state.isOld === true, isResidentElderly(form)]
       if (isElderlyNow === wasElderly) return
       form.state.isOld = isElderlyNow
-      form.undoEntries.delete(updateClassWithUndo)
+      form.undoEntries.delete(updateVisitClassWithUndo)
       const classByFormerLimits = classifyByBloodPressure(form.record, form.settings(), wasElderly)
       if (!form.state.locked && form.record.followupClass === classByFormerLimits) getFollowupClass(form)
     },
@@ -100,7 +100,7 @@ export const hypertensionForm: FormDefinition<VisitKey> = {
         createBloodPressureField(BLOOD_PRESSURE_KEYS, {
           anew: true,
           marked: true,
-          on: { input: updateClassWithUndo },
+          on: { input: updateVisitClassWithUndo },
         }),
         {
           kind: 'number',

@@ -26,12 +26,12 @@ async function findResident(idNumber: string): Promise<FormRecord | undefined> {
 
 async function createNewArchive(
   { blank, opening }: SpecialArchiveForm,
-  identity: ResidentIdentity,
+  residentIdentity: ResidentIdentity,
 ): Promise<FormRecord> {
   const { name = '', doctorNo = '' } = useAppStore().userInfo.doctorInfo ?? {}
-  const initialValues = { ...blank, ...opening({ name, doctorNo }), ...identity }
-  if (!identity.certNumId) return initialValues
-  const resident = await findResident(identity.certNumId)
+  const initialValues = { ...blank, ...opening({ name, doctorNo }), ...residentIdentity }
+  if (!residentIdentity.certNumId) return initialValues
+  const resident = await findResident(residentIdentity.certNumId)
   if (!resident) {
     $toast('没有此人记录')
     return initialValues
@@ -62,9 +62,9 @@ export async function loadSpecialArchive(
   archiveForm: SpecialArchiveForm,
   query: PageQuery,
 ): Promise<OpenedRecord> {
-  const identity = { residentName: toText(query.residentName), certNumId: toText(query.certNumId) }
-  const storedArchive = findStoredArchive(archiveForm, identity.certNumId)
+  const residentIdentity = { residentName: toText(query.residentName), certNumId: toText(query.certNumId) }
+  const storedArchive = findStoredArchive(archiveForm, residentIdentity.certNumId)
   return storedArchive
     ? { record: { ...archiveForm.blank, ...storedArchive }, id: toText(storedArchive.certNumId) }
-    : { record: await createNewArchive(archiveForm, identity) }
+    : { record: await createNewArchive(archiveForm, residentIdentity) }
 }

@@ -91,7 +91,7 @@ const mapDunarisCopdProfileUploadData = (archive: StoredRecord): StoredRecord =>
  * Returns the archive in the general format, for requests without regional archives. Some entries of the stored list
  * contain the complete archive as text in `data`.
  */
-function toGeneralItem(archive: StoredRecord): StoredRecord {
+function toGeneralArchiveFormat(archive: StoredRecord): StoredRecord {
   const fullArchive = omitEmptyRows(parseRecord(archive.data) ?? archive)
   return {
     ...fullArchive,
@@ -112,7 +112,7 @@ export const copdArchiveUpload: UploadKind = {
     const items = toRecords(archives)
     const requestFields = items.some(isRegionalArchive)
       ? { data: items.map(mapDunarisCopdProfileUploadData), deviceId }
-      : { dataList: items.map(toGeneralItem) }
+      : { dataList: items.map(toGeneralArchiveFormat) }
     return uploadCopdProfile(requestFields, options)
   },
   amongAll: { send: uploadCopdProfile, list: 'copdProfileList', toItem: toItemWithInstitution },

@@ -89,7 +89,7 @@ export function createBluetooth(): BluetoothService {
   /** Number of callers that share a device's GATT connection. The last one to close ends it. */
   const connectionCountByDevice = new Map<BluetoothDevice, number>()
   /** For each running search, the function that adds a device to it. Also called for newly selected devices. */
-  const activeSearches = new Set<(device: BluetoothDevice) => Promise<void>>()
+  const deviceWatchers = new Set<(device: BluetoothDevice) => Promise<void>>()
 
   /** Counts another caller of the device's GATT connection. Returns the function with which this caller closes it. */
   function shareGattConnection(
@@ -138,7 +138,7 @@ export function createBluetooth(): BluetoothService {
         const filterOptions = filters.length ? { filters } : { acceptAllDevices: true }
         const device = await bluetooth.requestDevice({ ...filterOptions, optionalServices: [...use] })
         selectedDevices.set(device.id, device)
-        for (const watchDevice of activeSearches) watchDevice(device).catch(() => {})
+        for (const watchDevice of deviceWatchers) watchDevice(device).catch(() => {})
         return toPeripheral(device)
       } catch (error) {
         if (!(error instanceof DOMException && error.name === 'NotFoundError')) throw toReadableError(error)
@@ -176,9 +176,9 @@ export function createBluetooth(): BluetoothService {
         abortController.abort()
         return undefined
       }
-      activeSearches.add(watchDevice)
+      deviceWatchers.add(watchDevice)
       return () => {
-        activeSearches.delete(watchDevice)
+        deviceWatchers.delete(watchDevice)
         abortController.abort()
       }
     },

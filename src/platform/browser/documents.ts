@@ -48,7 +48,7 @@ export async function writeFile(
  * Call this before deleting a file: Chromium subtracts the size of a deleted file twice. After the next start it then
  * counts gigabytes that don't exist, and a small device seems full. Works only in workers.
  */
-export async function emptyFile(folder: FileSystemDirectoryHandle, name: string): Promise<void> {
+export async function truncateFile(folder: FileSystemDirectoryHandle, name: string): Promise<void> {
   const file = await (await folder.getFileHandle(name)).createSyncAccessHandle()
   file.truncate(0)
   file.close()

@@ -4,12 +4,12 @@
  */
 import type { FileEntry, FilesService } from '../index'
 import {
-  emptyFile,
   findFile,
   findFolder,
   findParentFolder,
   isNotFoundError,
   readFile,
+  truncateFile,
   writeFile,
 } from './documents'
 import { serveWorkerCalls } from './worker-calls'
@@ -26,7 +26,7 @@ async function ignoreNotFoundError<T>(work: () => Promise<T>): Promise<T | undef
 }
 
 async function deleteFile(folder: FileSystemDirectoryHandle, name: string): Promise<void> {
-  await emptyFile(folder, name)
+  await truncateFile(folder, name)
   await folder.removeEntry(name)
 }
 
@@ -48,12 +48,12 @@ async function copyFile(file: FileSystemFileHandle, path: string): Promise<void>
   try {
     await writeFile(path, readInChunks(await file.getFile()), 'replace')
   } catch (error) {
-    await service.remove(path)
+    await filesService.remove(path)
     throw error
   }
 }
 
-const service: Omit<FilesService, 'offerDownload'> = {
+const filesService: Omit<FilesService, 'offerDownload'> = {
   async list(path) {
     const files: FileEntry[] = []
     const folder = await ignoreNotFoundError(() => findFolder(path))
@@ -73,7 +73,7 @@ const service: Omit<FilesService, 'offerDownload'> = {
     } catch {
       // Chromium 110 to 123 can't move files, and 109 can't replace an existing one.
       await copyFile(file, to)
-      await service.remove(from)
+      await filesService.remove(from)
     }
   },
   remove: async (path) =>
@@ -84,4 +84,4 @@ const service: Omit<FilesService, 'offerDownload'> = {
   removeAll: () => ignoreNotFoundError(async () => deleteAllFiles(await findFolder(''))),
 }
 
-serveWorkerCalls(service)
+serveWorkerCalls(filesService)

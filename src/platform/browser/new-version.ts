@@ -7,16 +7,16 @@ const DOWNLOAD_TIMEOUT_MS = 60_000
 const FIRST_RETRY_DELAY_MS = 10_000
 const MAX_RETRY_DELAY_MS = 160_000
 /** Time after the start by which the application is stored, given a good connection. */
-const EXPECTED_STORING_MS = 20_000
+const EXPECTED_APP_STORING_MS = 20_000
 
 const waitForWorkerState = (
   worker: ServiceWorker,
-  isReached: (state: ServiceWorkerState) => boolean,
+  isExpectedState: (state: ServiceWorkerState) => boolean,
 ): Promise<void> =>
   new Promise((resolve, reject) => {
     const checkState = () => {
       if (worker.state === 'redundant') reject(new Error('The new version could not be stored'))
-      else if (isReached(worker.state)) resolve()
+      else if (isExpectedState(worker.state)) resolve()
     }
     worker.addEventListener('statechange', checkState)
     checkState()
@@ -51,7 +51,7 @@ let hasStoringAppFailed = false
 
 /** Returns true while the application can't be opened offline and the connection is too weak to store it soon. */
 export const shouldStayConnected = (): boolean =>
-  isAppNotStoredYet && (hasStoringAppFailed || performance.now() > EXPECTED_STORING_MS)
+  isAppNotStoredYet && (hasStoringAppFailed || performance.now() > EXPECTED_APP_STORING_MS)
 
 /**
  * Retries until the application is stored, because browsers give up after a short interruption. Returns false if the

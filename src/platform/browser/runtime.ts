@@ -13,7 +13,7 @@ interface DeviceHints {
   connection?: { type?: string }
 }
 
-const browser: Navigator & DeviceHints = navigator
+const extendedNavigator: Navigator & DeviceHints = navigator
 
 interface MemoryInfo {
   memory?: { usedJSHeapSize: number; jsHeapSizeLimit: number }
@@ -44,9 +44,9 @@ function measureSafeAreaInsets() {
 }
 
 async function readSystemInfo(storage: StorageService): Promise<SystemInfo> {
-  const platformName = browser.userAgentData?.platform ?? ''
+  const platformName = extendedNavigator.userAgentData?.platform ?? ''
   // If the browser refuses, the application starts without these details.
-  const platformDetails = await browser.userAgentData
+  const platformDetails = await extendedNavigator.userAgentData
     ?.getHighEntropyValues(['model', 'platformVersion'])
     .catch(() => undefined)
   const model = platformDetails?.model || platformName || 'web'
@@ -68,7 +68,7 @@ async function readSystemInfo(storage: StorageService): Promise<SystemInfo> {
 
 function getNetworkType(): ReturnType<RuntimeService['networkType']> {
   if (!navigator.onLine) return 'none'
-  const type = browser.connection?.type
+  const type = extendedNavigator.connection?.type
   return type === 'wifi' || type === 'cellular' ? type : 'unknown'
 }
 

@@ -3,7 +3,7 @@ import sqlite3InitModule, { type Database, type Sqlite3Static } from '@sqlite.or
 import { DATABASE_PAGE_SIZE, NAMELESS_DATABASE_PATH, type SqliteService } from '../index'
 import { getFileAccess, getRawFile, queryRows, type RawFile, runStatement } from '../sqlite-engine'
 import { copyReadableRows } from '../sqlite-salvage'
-import { emptyFile, isNotFoundError, writeFile } from './documents'
+import { isNotFoundError, truncateFile, writeFile } from './documents'
 import { serveWorkerCalls } from './worker-calls'
 
 const DATABASE_FOLDER = 'databases'
@@ -24,7 +24,7 @@ const toPoolFileName = (path: string) => `/${path}`
 const { removeEntry } = FileSystemDirectoryHandle.prototype
 FileSystemDirectoryHandle.prototype.removeEntry = function (name, options) {
   if (options?.recursive) throw new Error(`${name} holds the databases and stays`)
-  return emptyFile(this, name).then(() => removeEntry.call(this, name))
+  return truncateFile(this, name).then(() => removeEntry.call(this, name))
 }
 
 /** Each file of the pool begins with a header: the file's name, then a number for the kind of file. */
@@ -110,7 +110,7 @@ function patchFileMethods(sqlite3: Sqlite3Static, db: Database): void {
 }
 
 const whenFilePoolOpened = openFilePool()
-const connections = new Map<string, { path: string; db: Database }>()
+const openConnections = new Map<string, { path: string; db: Database }>()
 let areFileMethodsPatched = false
 
 /** Reads nothing yet, so it also opens damaged files. */
@@ -154,13 +154,13 @@ async function recreateUnusedFiles(): Promise<void> {
 }
 
 function getOpenDatabase(name: string): Database {
-  const connection = connections.get(name)
+  const connection = openConnections.get(name)
   if (!connection) throw new Error(`database ${name} is not open`)
   return connection.db
 }
 
 const findOpenDatabase = (path: string) =>
-  [...connections.values()].find((connection) => connection.path === path)?.db
+  [...openConnections.values()].find((connection) => connection.path === path)?.db
 
 /** Reads in chunks, because a database may be larger than the free memory. */
 function* readInChunks({ size, read }: RawFile): Iterable<DataView> {
@@ -168,18 +168,18 @@ function* readInChunks({ size, read }: RawFile): Iterable<DataView> {
 }
 
 async function assertFileExists(path: string): Promise<void> {
-  if (!(await service.exists(path))) throw new Error(`${path} is missing`)
+  if (!(await sqliteService.exists(path))) throw new Error(`${path} is missing`)
 }
 
-const service: SqliteService = {
+const sqliteService: SqliteService = {
   async open(name, path) {
-    await service.close(name)
+    await sqliteService.close(name)
     if (findOpenDatabase(path)) throw new Error(`${path} is open under another name`)
-    connections.set(name, { path, db: await openConnection(path) })
+    openConnections.set(name, { path, db: await openConnection(path) })
   },
   async close(name) {
-    connections.get(name)?.db.close()
-    connections.delete(name)
+    openConnections.get(name)?.db.close()
+    openConnections.delete(name)
   },
   query: async <T>(name: string, sql: string, values: Parameters<SqliteService['query']>[2]) =>
     queryRows(getOpenDatabase(name), sql, values) as T[],
@@ -193,14 +193,14 @@ const service: SqliteService = {
   },
   async copy(fromPath, toPath) {
     await assertFileExists(fromPath)
-    await service.remove(toPath)
+    await sqliteService.remove(toPath)
     const { sqlite3 } = await whenFilePoolOpened
     const alreadyOpenDb = findOpenDatabase(fromPath)
     const db = alreadyOpenDb ?? (await openConnection(fromPath))
     try {
       runStatement(sqlite3, db, 'VACUUM INTO ?', [[toPoolFileName(toPath)]])
     } catch (error) {
-      await service.remove(toPath)
+      await sqliteService.remove(toPath)
       throw error
     } finally {
       if (!alreadyOpenDb) db.close()
@@ -208,7 +208,7 @@ const service: SqliteService = {
   },
   async salvage(fromPath, toPath, structure) {
     await assertFileExists(fromPath)
-    await service.remove(toPath)
+    await sqliteService.remove(toPath)
     const { sqlite3 } = await whenFilePoolOpened
     const [damagedDb, targetDb] = [await openDatabaseFile(fromPath), await openConnection(toPath)]
     let copiedRows = 0
@@ -218,7 +218,7 @@ const service: SqliteService = {
     } finally {
       damagedDb.close()
       targetDb.close()
-      if (!copiedRows) await service.remove(toPath)
+      if (!copiedRows) await sqliteService.remove(toPath)
     }
   },
   async remove(path) {
@@ -240,4 +240,4 @@ const service: SqliteService = {
   },
 }
 
-serveWorkerCalls(service)
+serveWorkerCalls(sqliteService)

@@ -14,7 +14,7 @@ interface ScoreInterpretation extends MmrcGrade {
 
 const SCORE_COLORS = ['#4CAF50', '#8BC34A', '#FFEB3B', '#FF9800', '#F44336']
 
-const createScale = (
+const createScaleFromGrades = (
   title: string,
   footer: string,
   grades: readonly MmrcGrade[],
@@ -49,7 +49,7 @@ const DEFAULT_MMRC_GRADES = [
   ['由于严重呼吸困难，无法离开房间，或在穿衣脱衣时出现呼吸困难', '重度呼吸困难', '日常活动严重受限'],
 ] as const
 
-const DEFAULT_MMRC_SCALE = createScale(
+const DEFAULT_MMRC_SCALE = createScaleFromGrades(
   '改良版英国医学研究委员会呼吸困难量表（mMRC）',
   'mMRC呼吸困难等级：',
   DEFAULT_MMRC_GRADES.map(([description], score) => ({ score, description })),
@@ -67,5 +67,5 @@ export function createMmrcScale({ mMRCDyspneaScale: serverScale }: SetOptions): 
   const interpretations = toRecords<ScoreInterpretation>(
     isRecord(scoreInterpretation) && scoreInterpretation.levels,
   )
-  return createScale(toText(pageTitle), toText(footerTitle), grades, interpretations)
+  return createScaleFromGrades(toText(pageTitle), toText(footerTitle), grades, interpretations)
 }
