@@ -5,8 +5,8 @@ const PROVINCE_CODES = [
 ].flatMap((codes) => codes.split(' '))
 
 const DIGIT_WEIGHTS = [7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2]
-const CHECK_CHARACTERS = '10X98765432'
-const MAX_AGE = 100
+const CHECK_CHARACTER_BY_REMAINDER = '10X98765432'
+const MAX_RESIDENT_AGE = 100
 
 const getBirthDateParts = (idCard: string) =>
   [Number(idCard.slice(6, 10)), Number(idCard.slice(10, 12)), Number(idCard.slice(12, 14))] as const
@@ -58,7 +58,7 @@ export function verifyBirthday(year: number, month: number, day: number, date: D
     date.getMonth() + 1 === month &&
     date.getDate() === day &&
     date <= now &&
-    now.getFullYear() - year <= MAX_AGE
+    now.getFullYear() - year <= MAX_RESIDENT_AGE
   )
 }
 
@@ -69,7 +69,7 @@ export function checkBirthday(idCard: string): boolean {
 
 export function checkParity(idCard: string): boolean {
   const sum = DIGIT_WEIGHTS.reduce((total, weight, i) => total + weight * Number(idCard[i]), 0)
-  return CHECK_CHARACTERS[sum % 11] === idCard[17]?.toUpperCase()
+  return CHECK_CHARACTER_BY_REMAINDER[sum % 11] === idCard[17]?.toUpperCase()
 }
 
 export const validIdCard = (idCard: unknown): idCard is string =>

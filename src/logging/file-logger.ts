@@ -9,7 +9,7 @@ import {
   appendToLog,
   type DateRange,
   deleteExpiredLogs,
-  deleteLogs,
+  deleteLogsWithPrefixes,
   getByteLength,
   getLogFileName,
   getLogPath,
@@ -153,7 +153,7 @@ async function init(now = Date.now()): Promise<void> {
 
 /** Deletes the general and the data-operation logs of all days, but keeps the journal. */
 const purgeDiagnosticLogs = () =>
-  deleteLogs([LOG_PREFIX, DATA_OP_PREFIX]).catch((error) =>
+  deleteLogsWithPrefixes([LOG_PREFIX, DATA_OP_PREFIX]).catch((error) =>
     console.warn('[FileLogger] 清理诊断日志失败:', error),
   )
 

@@ -103,5 +103,5 @@ export function deleteExpiredLogs(now: number): Promise<void> {
   return deleteMatchingLogs((name) => (parseLogFileName(name)?.date ?? oldestKeptDay) < oldestKeptDay)
 }
 
-export const deleteLogs = (prefixes: readonly string[]) =>
+export const deleteLogsWithPrefixes = (prefixes: readonly string[]) =>
   deleteMatchingLogs((name) => prefixes.some((prefix) => name.startsWith(prefix)))

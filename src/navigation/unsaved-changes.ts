@@ -73,7 +73,7 @@ function findChangedPages(count: number): OpenPage[] {
   )
 }
 
-export const hasUnsavedChanges = (count = ALL_PAGES_COUNT): boolean => findChangedPages(count).length > 0
+export const hasUnsavedPages = (count = ALL_PAGES_COUNT): boolean => findChangedPages(count).length > 0
 
 /** Asks the doctor whether to save. Returns false if the doctor stays on the page. */
 async function saveOrDropChanges(guard: UnsavedChangesGuard): Promise<boolean> {
@@ -101,7 +101,7 @@ export async function confirmLeaving(count = ALL_PAGES_COUNT): Promise<boolean> 
 }
 
 async function changePageAfterConfirming(count: number, changePage: () => Promise<void>): Promise<void> {
-  if (!hasUnsavedChanges(count) || (await confirmLeaving(count))) await changePage()
+  if (!hasUnsavedPages(count) || (await confirmLeaving(count))) await changePage()
 }
 
 const askBeforeReplacing: MethodWrapper<NavigationService['replace']> = (replace, ...args) =>

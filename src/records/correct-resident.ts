@@ -133,11 +133,12 @@ function correctSpecialArchivesAndExams(correction: ResidentCorrection): number 
   let totalCount = 0
   for (const key of SPECIAL_ARCHIVE_KEYS) {
     try {
-      const archive = findSpecialArchive(key, from)
+      const specialArchive = findSpecialArchive(key, from)
       const hasArchiveWithNewIdNumber =
         !correctsOnlyName(correction) && findSpecialArchive(key, to) !== undefined
-      if (!archive || hasArchiveWithNewIdNumber || isAboutOtherResident(archive, correction)) continue
-      upsertSpecialArchiveStorageEntry(key, replaceNameAndIdNumber(archive, correction))
+      if (!specialArchive || hasArchiveWithNewIdNumber || isAboutOtherResident(specialArchive, correction))
+        continue
+      upsertSpecialArchiveStorageEntry(key, replaceNameAndIdNumber(specialArchive, correction))
       if (!correctsOnlyName(correction)) deleteSpecialArchive(key, from)
       totalCount++
     } catch (error) {

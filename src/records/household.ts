@@ -181,12 +181,12 @@ export const normalizeFamilyContractFormList = (contracts: unknown): FamilyContr
 
 /** Returns undefined if the household is damaged, because it must not count as a household without members. */
 export function parseHousehold(data: unknown): Household | undefined {
-  const household = parseRecord(data)
+  const parsedHousehold = parseRecord(data)
   return (
-    household && {
-      ...household,
-      familyMemberList: toRecords<FamilyMember>(household.familyMemberList),
-      contractFormList: normalizeFamilyContractFormList(household.contractFormList),
+    parsedHousehold && {
+      ...parsedHousehold,
+      familyMemberList: toRecords<FamilyMember>(parsedHousehold.familyMemberList),
+      contractFormList: normalizeFamilyContractFormList(parsedHousehold.contractFormList),
     }
   )
 }
@@ -221,10 +221,10 @@ export function findLatestFamilyContractForm(contracts: unknown): StoredRecord |
   return toRecords(contracts).reduce<StoredRecord | undefined>((latestContract, contract) => {
     if (!latestContract) return contract
     const signingTime = parseUtcTime(contract.signaTime)
-    const isLater =
+    const isSignedLater =
       signingTime > parseUtcTime(latestContract.signaTime) ||
       (!Number.isNaN(signingTime) && Number.isNaN(parseUtcTime(latestContract.signaTime)))
-    return isLater ? contract : latestContract
+    return isSignedLater ? contract : latestContract
   }, undefined)
 }
 

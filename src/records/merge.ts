@@ -83,7 +83,7 @@ function pairRows(
   earlierPairs: readonly ReadonlyMap<StoredRecord, StoredRecord>[] = [],
 ) {
   const pairs = new Map<StoredRecord, StoredRecord>()
-  const unpairedRows = new Set(otherRows)
+  const unpairedOtherRows = new Set(otherRows)
   for (const isPair of [
     isSameValue,
     ...[SERVER_ID_KEYS, CONTRACT_ID_KEYS, NATURAL_KEYS].map(createRowMatcher),
@@ -92,8 +92,8 @@ function pairRows(
       const earlierVersions = earlierPairs.map((versions) => versions.get(row))
       const isSameRow = (candidate: StoredRecord) =>
         isPair(row, candidate) && !isFromOtherDoctor(row, candidate, earlierVersions)
-      const counterpart = pairs.has(row) ? undefined : [...unpairedRows].find(isSameRow)
-      if (counterpart && unpairedRows.delete(counterpart)) pairs.set(row, counterpart)
+      const counterpart = pairs.has(row) ? undefined : [...unpairedOtherRows].find(isSameRow)
+      if (counterpart && unpairedOtherRows.delete(counterpart)) pairs.set(row, counterpart)
     }
   }
   return pairs
@@ -125,8 +125,9 @@ function mergeRows(
   const mergedRows = localRows.flatMap((row): StoredRecord[] => {
     const earlierVersions = earlierRowsByLocalRow.map((pairs) => pairs.get(row))
     const serverRow = serverRowByLocalRow.get(row)
-    const wasNeverAnswered = [row, ...earlierVersions].every((one) => !one || isUnansweredDisease(one))
-    if (serverRow) return [wasNeverAnswered ? serverRow : mergeRecords(row, serverRow, earlierVersions)]
+    const wasDiseaseNeverAnswered = [row, ...earlierVersions].every((one) => !one || isUnansweredDisease(one))
+    if (serverRow)
+      return [wasDiseaseNeverAnswered ? serverRow : mergeRecords(row, serverRow, earlierVersions)]
     const wasDeletedOnServer = isUnchanged(row, earlierVersions[0])
     return wasDeletedOnServer ? [] : [row]
   })

@@ -5,7 +5,7 @@ import { getOpenRecord, type OpenRecord, returnToPage } from '@/navigation/open-
 import { HOME_PAGE } from '@/navigation/registry'
 import { navigationState } from '@/navigation/shared-state'
 import { $goLevel1 } from '@/navigation/shortcuts'
-import { confirmLeaving, hasUnsavedChanges } from '@/navigation/unsaved-changes'
+import { confirmLeaving, hasUnsavedPages } from '@/navigation/unsaved-changes'
 import { type OpenPage, platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import { useAppStore } from '@/store/app'
@@ -73,7 +73,7 @@ export function useHeaderNavigation() {
 
   /** Asks about unsaved changes in the pages that the click would close. */
   function confirmNavigation(click: TrackedClick, closingPageCount?: number): Promise<boolean> {
-    if (hasUnsavedChanges(closingPageCount)) click.settle('confirm-popup')
+    if (hasUnsavedPages(closingPageCount)) click.settle('confirm-popup')
     return confirmLeaving(closingPageCount)
   }
 

@@ -49,18 +49,18 @@ const setBodyMassIndex = createBodyMassIndexHandler({
   targtWeight: 'targtBodMasIndx',
 })
 
-const REQUIRED_CODE = 'true'
+const GLUCOSE_REQUIRED_CODE = 'true'
 const getRequirementOptions = () => [
-  { text: '必填', value: REQUIRED_CODE },
+  { text: '必填', value: GLUCOSE_REQUIRED_CODE },
   { text: '选填', value: 'false' },
 ]
 
 /** Keeps at least one of the two glucose values required. The record stores the choice as a boolean. */
 const createGlucoseRequirementHandler = (key: VisitKey, otherKey: VisitKey): FieldHandler =>
   combineHandlers([
-    (form, value) => form.fill({ [key]: value === REQUIRED_CODE }),
+    (form, value) => form.fill({ [key]: value === GLUCOSE_REQUIRED_CODE }),
     withUndo([otherKey], [key], (form, value) => {
-      if (value !== REQUIRED_CODE) form.fill({ [otherKey]: true })
+      if (value !== GLUCOSE_REQUIRED_CODE) form.fill({ [otherKey]: true })
     }),
   ])
 
@@ -173,7 +173,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
           unit: 'mmol/L',
           nature: 'measured',
           anew: true,
-          marked: { key: 'posBdGluMgRequired', is: REQUIRED_CODE },
+          marked: { key: 'posBdGluMgRequired', is: GLUCOSE_REQUIRED_CODE },
         },
         {
           kind: 'choice',

@@ -27,7 +27,7 @@ interface SpecialArchiveRow extends ListRow {
   reason: string
 }
 
-function toRow(entry: SpecialArchiveEntry): SpecialArchiveRow {
+function toListRow(entry: SpecialArchiveEntry): SpecialArchiveRow {
   const certNumId = toText(entry.certNumId)
   return {
     id: certNumId,
@@ -58,7 +58,7 @@ function createArchiveListConfig(
     filters: {},
     controls: [],
     async load(_filters, { number, size }) {
-      const rows = readSpecialArchives(storageKey).map(toRow)
+      const rows = readSpecialArchives(storageKey).map(toListRow)
       const pageRows = rows.slice((number - 1) * size, number * size)
       return { rows: pageRows, total: rows.length, listed: rows.length }
     },

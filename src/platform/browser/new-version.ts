@@ -14,12 +14,12 @@ const waitForWorkerState = (
   isExpectedState: (state: ServiceWorkerState) => boolean,
 ): Promise<void> =>
   new Promise((resolve, reject) => {
-    const checkState = () => {
+    const onStateChange = () => {
       if (worker.state === 'redundant') reject(new Error('The new version could not be stored'))
       else if (isExpectedState(worker.state)) resolve()
     }
-    worker.addEventListener('statechange', checkState)
-    checkState()
+    worker.addEventListener('statechange', onStateChange)
+    onStateChange()
   })
 
 const failAfterTimeout = (): Promise<never> =>
