@@ -8,7 +8,7 @@ import { $goLevel2 } from '@/navigation/shortcuts'
 import { describeHouseholdMembership, HOUSEHOLD_HEAD_CONDITION } from '@/records/household'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import { parseRecord } from '@/records/stored-record'
-import { askForConversionKind } from '../choose-other-kind'
+import { askForConversionKind } from '../choose-conversion-kind'
 import { getVisitRecordKind, type VisitKindName } from '../kind'
 import type { VisitRow } from './read-visits'
 

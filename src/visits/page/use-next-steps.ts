@@ -7,7 +7,7 @@ import { REPLACES_SENT_ARCHIVE_MESSAGE } from '@/database/special-archives'
 import type { Form, FormRecord } from '@/forms/types'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { useAppStore } from '@/store/app'
-import { askForConversionKind, getConversionKinds } from '../choose-other-kind'
+import { askForConversionKind, getConversionKinds } from '../choose-conversion-kind'
 import { getVisitRecordKind, type VisitKind } from '../kind'
 import { hasSentSpecialArchive, saveSpecialArchiveFromVisit } from './special-archive'
 
