@@ -168,8 +168,8 @@ const updateAddressRegions: FieldHandler = ({ record, fill }) => fill(getAddress
 export const onPermanentAddressBlur = combineHandlers([updateAddressRegions, copyPermanentAddress])
 
 /**
- * Clears the door number when the doctor types a new address. It stays if it belongs neither to the former address nor
- * to the permanent one.
+ * When the doctor types a new address, clears its door number if that is the number of the former or the permanent
+ * address.
  */
 const removeFormerDoorNumber = withUndo(
   [currentKeys.door],

@@ -143,7 +143,7 @@ async function updateHousehold(
   })
 }
 
-/** Returns a message for the doctor if a household was created. */
+/** Creates or updates the household of a head. Returns a message for the doctor if it was created. */
 export function saveHouseholdOfHead(
   archive: StoredRecord,
   formerArchive: StoredRecord,
@@ -169,7 +169,7 @@ export function saveHouseholdOfHead(
       return undefined
     }
     const [householdAsMember] = await findHousehold(HOUSEHOLD_MEMBER_CONDITION)
-    // A former head needs no new household: the existing one got another head, which the archive doesn't show.
+    // A former head already has a household, which now has another head. So no new one is created.
     if (householdAsMember && wasHouseholdHead) return undefined
     await insertHousehold(tx, archive, wasHouseholdHead ? formerArchive : undefined)
     // The server rejects the household of a head who is still a member of another one.

@@ -17,7 +17,7 @@ import { archiveToFields, baseInfoData, type DictionaryDisease } from './record'
 
 /** Returns the name of the doctor with the number in `respDoc`. Another doctor may have created the archive. */
 function getResponsibleDoctorName({ respDoc, respDocName, createPer, createName }: StoredRecord): string {
-  // Entries without a number would match an empty `respDoc`.
+  // Skips entries without a number, because they would match an empty `respDoc`.
   const listedDoctorName = getDoctorOptions().find(({ value }) => value && value === toText(respDoc))?.text
   const isCreatorResponsible = !respDoc || toText(respDoc) === toText(createPer)
   return listedDoctorName || toText(respDocName || (isCreatorResponsible ? createName : ''))
@@ -58,7 +58,8 @@ export async function openArchive(
   const where = `id = ? AND ${notDeletedCondition()}`
   const [row] = await findModel<{ id: number; data: string }>('profile', where, [query.id])
   const record = parseRecord(row?.data)
-  // With a blank archive in its place, a save would overwrite a damaged archive or bring back a deleted one.
+  // Throws an error instead of opening a blank archive: saving that would overwrite a damaged archive or restore a
+  // deleted one.
   if (!row || !record) throw new RecordDeletedError('未找到档案数据')
   return { record: archiveToForm(record, diseases), id: row.id }
 }

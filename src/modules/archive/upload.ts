@@ -132,7 +132,7 @@ async function saveReturnedHouseholds(results: readonly MatchedResult[]): Promis
     const household = isRecord(receivedHousehold) ? withLocalKeys('household', receivedHousehold) : {}
     const { certNumId } = sent.form
     try {
-      // The ID number may have been corrected since the archive was sent.
+      // Reads the current ID number, because it may have been corrected since the archive was sent.
       const [currentArchive = { certNumId }] = await sqlModel('SELECT certNumId FROM profile WHERE id = ?', [
         sent.id,
       ])

@@ -9,7 +9,7 @@ import { healthProblemCards } from './sections/health-problems'
 import { lifestyleCards } from './sections/lifestyle'
 import { treatmentCards } from './sections/treatment'
 
-/** Cards with this tab are always shown, above the tabs that the doctor can select. */
+/** Tab name of the cards that are always shown, above the tabs that the doctor can select. */
 export const HEADER_TAB = 'header'
 
 export const checkupForm: FormDefinition<CheckupKey> = {

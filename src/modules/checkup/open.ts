@@ -102,7 +102,10 @@ export async function findCheckupOfDay(certNumId: string, day = today()): Promis
   return openedCheckup && { ...openedCheckup, isFound: true }
 }
 
-/** Returns false only if both have an exam number and these differ. A check-up without a number may get one later. */
+/**
+ * Returns false only if both check-ups have an exam number, and the numbers differ. A check-up without a number may get
+ * one later.
+ */
 export function canBeSameCheckup(...records: readonly FormRecord[]): boolean {
   const [firstExamNumber, secondExamNumber] = records.map(({ barcodeNum }) => toText(barcodeNum).trim())
   return !firstExamNumber || !secondExamNumber || firstExamNumber === secondExamNumber

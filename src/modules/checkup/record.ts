@@ -3,7 +3,7 @@ import { isBlank } from '@/common/values'
 import { createEmptyLists, createEmptyTexts, createRecordFactory } from '@/records/blank'
 import { parseRecord, type StoredRecord } from '@/records/stored-record'
 
-/** Selects the first option for each key. It means that nothing was found. */
+/** Creates a record with the first option for each key, which means that nothing was found. */
 const createNormalCodes = createRecordFactory('1')
 
 const noDiseaseCodes: readonly string[] = ['1']
@@ -23,8 +23,8 @@ export const isBlankRow = ({ id: _, hospType: __, ...row }: StoredRecord): boole
   Object.values(row).every(isBlank)
 
 /**
- * Clears the `id` of a blank row that shares it with another row. Earlier versions gave both stays of a new check-up the
- * same one.
+ * Clears the `id` of a blank row if another row has the same one. Earlier versions gave the blank hospital stay and the
+ * blank home care of a new check-up the same `id`.
  */
 export const withUniqueIds = (rows: readonly StoredRecord[]): StoredRecord[] =>
   rows.map((row) => {

@@ -41,7 +41,8 @@ const omitMeasuredArm = ({ measuredArm: _, ...record }: FormRecord) => record
 const HOSPITAL_STAYS_KEY = 'treatmentData.treatmentHistorys'
 
 /**
- * Gives each new stay with content an `id`. The server needs it to recognise the stay later, even after it was cleared.
+ * Gives each new hospital stay with content an `id`. The server needs it to recognise the stay later, even after the
+ * doctor has cleared it.
  */
 function withStayIds(record: FormRecord, saveTime: number): FormRecord {
   if (!record[HOSPITAL_STAYS_KEY]) return record

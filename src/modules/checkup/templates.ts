@@ -84,8 +84,8 @@ function getTemplateAnswers(template: CheckupTemplate): FormRecord {
 const TEMPLATE_ORIGIN = '模版'
 
 /**
- * Replaces the answers of the last template with those of this one. Cards in which the doctor has entered something stay
- * unchanged, because the answers in a card depend on each other.
+ * Replaces the answers of the last applied template with those of `template`. Cards in which the doctor has entered
+ * something stay unchanged, because the answers in a card depend on each other.
  */
 export function applyTemplate(form: Form, template: CheckupTemplate): void {
   const blankRecord = createBlankCheckup()

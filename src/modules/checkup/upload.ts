@@ -40,7 +40,10 @@ function omitUnansweredAssessment(section: StoredRecord): StoredRecord {
   return Object.values(answers).every(isBlank) ? answers : section
 }
 
-/** Saved stays are sent even if they were cleared. Otherwise the server would keep their former content. */
+/**
+ * Hospital stays with an `id` are sent even if the doctor has cleared them. Otherwise the server would keep their former
+ * content.
+ */
 const isSavedStay = ({ id, hospType }: StoredRecord) => !isBlank(id) && !isBlank(hospType)
 
 /** Omits blank rows, such as the one prepared for the first drug. The server would store them. */

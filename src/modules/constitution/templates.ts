@@ -11,8 +11,8 @@ import { constitutionQuestions, evaluateAnswers } from './scoring'
 
 const TEMPLATES_KEY = 'oldMenTcmMouldList'
 /**
- * Storage key of the template versions that this device has sent to the server or received from it. A later version
- * replaces them without a question.
+ * Storage key of the template versions that this device has sent to the server or received from it. Replacing one of
+ * them with a later version needs no confirmation.
  */
 const SYNCED_VERSIONS_KEY = 'oldMenTcmMouldExchanged'
 
@@ -138,8 +138,8 @@ const addSyncedVersions = (templates: readonly ConstitutionTemplate[]) =>
   ])
 
 /**
- * Asks the doctor if templates, or changes to them, would be lost when `newTemplates` replace the current ones. Returns
- * whether to continue.
+ * If replacing the current templates would lose some of them, or changes to them, asks the doctor for confirmation.
+ * Returns whether to continue.
  */
 function confirmTemplateLoss(
   currentTemplates: readonly ConstitutionTemplate[],

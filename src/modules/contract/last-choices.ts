@@ -11,7 +11,7 @@ export const LAST_DOCTOR_STORAGE_KEY = 'lastSelectedSigningDoctor'
 
 const readLastTeam = (): StoredRecord => parseRecord(platform.storage.get(LAST_TEAM_STORAGE_KEY)) ?? {}
 
-/** Returns an empty record if no doctor is stored, or if the doctor has left. */
+/** Returns an empty record if no doctor is stored, or if the doctor is no longer available for new contracts. */
 export function readLastDoctor(): StoredRecord {
   const doctor = parseRecord(platform.storage.get(LAST_DOCTOR_STORAGE_KEY))
   return doctor && !isDoctorGone(doctor.key) ? doctor : {}

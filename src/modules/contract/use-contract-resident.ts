@@ -137,10 +137,11 @@ export function useContractResident(getForm: () => Form) {
 
     onNameTyped(name: string): void {
       if (name.trim() === currentResident.residentName) return
-      // The doctor may already have typed the ID number of the new resident. Only the former one is cleared.
+      // Clears the ID number only if it is that of the former resident. The doctor may already have typed the new
+      // resident's.
       const isFormerIdNumber = isSameIdNumber(currentResident.certNumId, toText(getForm().record.certNumId))
       clearResident({ ...(isFormerIdNumber && { certNumId: '' }), partybName: '' })
-      // The doctor may have typed a former resident's name again, such as after a typo.
+      // If the doctor has typed a former resident's name again, such as after a typo, restores that resident's values.
       const [formerEntry, otherNamesake] = [...formerEntries.values()].filter(
         ({ resident }) => resident.residentName === name.trim(),
       )

@@ -64,7 +64,7 @@ const parseStoredObject = (stored: unknown): Record<string, unknown> => {
   return isRecord(value) ? value : {}
 }
 
-/** Also accepts a single item without a list. */
+/** Also accepts a single item that isn't in a list. */
 export function parseCareItems(stored: unknown): CareItem[] {
   const value = parseStoredJson(stored)
   return toRecords<CareItem>(isRecord(value) ? [value] : value)

@@ -45,7 +45,7 @@ const getCommonPrefixLength = (code: string, lastNumber: string): number => {
   return firstDifferenceIndex < 0 ? code.length : firstDifferenceIndex
 }
 
-/** Finds an exam number that a scanner typed into the last one, at any position. */
+/** Finds an exam number that a scanner has inserted into `lastNumber`, at any position. */
 export function extractInsertedNumber(value: string, lastNumber: string): string | undefined {
   const insertedLength = value.length - lastNumber.length
   const positions = Array.from({ length: lastNumber.length + 1 }, (_, position) => position)
@@ -64,7 +64,8 @@ export function extractInsertedNumber(value: string, lastNumber: string): string
 }
 
 /**
- * Finds an exam number that a scanner typed behind a name. Without a last number, the whole value must look like one.
+ * Finds an exam number that a scanner has appended to a name. If `lastNumber` is empty, the whole value must be an exam
+ * number.
  */
 export function extractAppendedNumber(value: string, lastNumber: string): string | undefined {
   if (!lastNumber) return /^[\w-]*\d{4}$/.test(value) && !isRightIdCardLength(value) ? value : undefined

@@ -19,7 +19,7 @@ const GENERAL_VISIT_RULES: ValidationRules = {
   discomfortSymptoms: required('请选择近期不适症状'),
 }
 
-/** The rules for fields that the server doesn't support have no effect, because the form hides these fields. */
+/** Omits the rules for hidden fields, such as those that the server doesn't support. */
 export function getCommonVisitRules(form: Form): ValidationRules {
   const { smokingStatus, drinkingStatus } = form.record
   const smokerCode = getDicVal(form.options('smokeStatus'), '吸烟') || '2'

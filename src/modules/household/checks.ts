@@ -9,8 +9,8 @@ export const householdRules = ({ record }: Form): ValidationRules => ({
 })
 
 /**
- * Prevents duplicate members, and a head without an ID number, which identifies the household. `formerMember` is the
- * member before the correction, and `enteredMember` has the values in the form.
+ * Prevents duplicate members, and a head without an ID number, because this number identifies the household.
+ * `formerMember` is the member before the correction, and `enteredMember` has the values in the form.
  */
 export const memberRules = (
   members: readonly FamilyMember[],

@@ -1,4 +1,4 @@
-/** Reads the rows of the household list, with the members' visit status and deleted archives. */
+/** Reads the rows of the household list, with the members' visit status and whether their archives were deleted. */
 
 import dayjs from 'dayjs'
 import { normalizeIdNumber } from '@/common/id-card'
@@ -86,7 +86,7 @@ type StoredHouseholdRow = RowWithForm<
 export interface MemberSummary {
   text: string
   status?: MemberVisitStatus
-  /** False if the member never had an archive. */
+  /** Also false if the member never had an archive. */
   isArchiveDeleted: boolean
 }
 

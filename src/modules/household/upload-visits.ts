@@ -85,7 +85,10 @@ const SHOWN_FAILURE_LIMIT = 6
 const showMessage = (title: string, ...lines: string[]): void =>
   void platform.feedback.ask({ title, content: lines.join('\n'), confirm: '知道了', cancel: false })
 
-/** Shows failures in a dialog, which stays until the doctor closes it. Otherwise returns the text for a toast. */
+/**
+ * If uploads failed, shows why in a dialog that stays until the doctor closes it, and returns an empty text. If none
+ * failed, returns the text for a toast.
+ */
 function showSummary(summary: FamilyFollowUpUploadSummary): string {
   const { total, success, fail, skipped, failList } = summary
   const retryHint = '请连接网络后重新上传。'

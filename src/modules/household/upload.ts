@@ -109,8 +109,8 @@ async function resolveMissingMembers(
 }
 
 /**
- * Uploads the archives of household heads again if their household still has no house number. The server assigns it with
- * the head's archive, but not while it lists the head in a former household.
+ * Uploads the archives of household heads again if their household still has no house number. The server assigns the
+ * number when it receives the head's archive, but not while it lists the head in a former household.
  */
 async function requestMissingHouseNumbers(results: readonly MatchedResult[]): Promise<void> {
   if (results.every(({ result }) => isFailItem(result))) return

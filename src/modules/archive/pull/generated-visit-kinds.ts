@@ -34,7 +34,7 @@ const VISIT_SPECIFIC_KEYS = ['id', 'visitId', 'examNum', 'inputter', 'inputterId
 const omitKeys = (blank: StoredRecord, ...keys: string[]): StoredRecord =>
   Object.fromEntries(Object.entries(blank).filter(([key]) => !keys.includes(key)))
 
-/** Empty fields that the blank visits of the forms lack. */
+/** Further empty fields, which the blank visits of the forms don't have. */
 const additionalBlankFields = createEmptyTexts(
   'id',
   'removeMedicineRecordIds',

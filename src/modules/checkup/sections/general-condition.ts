@@ -32,7 +32,10 @@ const updateBodyMassIndex = createBodyMassIndexHandler(
 const estimateWaist = (form: Form): number =>
   Math.floor(3.3 * Number(form.record[`${VITAL_SIGNS_KEY}.bodyMassIndex`])) || 0
 
-/** Fills in an estimate of the other arm's blood pressure. It is slightly higher on the right. */
+/**
+ * Estimates the blood pressure of the arm `to` from that of the arm `from`, and fills it in. The right arm has slightly
+ * higher values.
+ */
 function fillEstimatedPressure(form: Form, from: Arm, to: Arm): void {
   const pressureDifference = Number(form.settings().bloodPressureSyncValue ?? 5) * (to === 'left' ? -1 : 1)
   const estimatedPressures = getPressureKeys(from).map(

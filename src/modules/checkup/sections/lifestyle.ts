@@ -12,7 +12,7 @@ const smokingKey = 'lifeData.lifeSmoke'
 const drinkingKey = 'lifeData.lifeDrinkWine'
 const hazardsKey = 'lifeData.lifeOde'
 
-/** Conditions on which fields are shown or cleared. */
+/** Conditions for showing or clearing fields. */
 const noExerciseCondition = { key: `${exerciseKey}.phyExerFrq`, is: NO_EXERCISE_CODE } as const
 const neverSmokedCondition = { key: `${smokingKey}.smokingInfoStatus`, is: NEVER_CODE } as const
 const neverDrankCondition = { key: `${drinkingKey}.drkInfoFrq`, is: NEVER_CODE } as const

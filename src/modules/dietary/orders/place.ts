@@ -38,7 +38,7 @@ import {
 export interface OrderRequest {
   type: OrderType
   ids: readonly number[]
-  /** IDs of the village doctors on the platform. */
+  /** The village doctors for whom to order, by their IDs on the order platform. */
   doctors: readonly number[]
   /** Follow-ups to order again, although an earlier order is unanswered. */
   again?: readonly number[]

@@ -47,7 +47,7 @@ export function getPackageParts(
 const joinNamesWithCounts = (parts: readonly PackagePart[]): string =>
   parts.map(({ name, count }) => (count > 1 ? `${name}x${count}` : name)).join('+')
 
-/** Repeats the names, so that even two of one product contain a "+" and count as a package. */
+/** Repeats each name by its count, so that even two pieces of one product contain a "+" and count as a package. */
 const joinRepeatedNames = (parts: readonly PackagePart[]): string =>
   parts.flatMap(({ name, count }) => Array<string>(count).fill(name)).join('+')
 

@@ -34,8 +34,8 @@ export function classifyDiagnosis(diagnosis: string): string {
 }
 
 /**
- * Updates the result when a changed diagnosis leads to another one. An inconclusive diagnosis clears only a result that
- * came from the former diagnosis, not one that the doctor selected.
+ * Updates the result if the changed diagnosis implies a different one. An inconclusive diagnosis clears only a result
+ * that came from the former diagnosis, not one that the doctor selected.
  */
 function updateEcgResult(form: Form, diagnosis: unknown): void {
   const { diagnosisResult: lastResult } = form.state
@@ -92,7 +92,10 @@ export const ecgForm: ExamForm = {
   ],
 }
 
-/** Replaces the trace. Findings that were loaded together with the former trace are cleared, later ones stay. */
+/**
+ * Replaces the trace. Clears findings that were loaded together with the former trace, but not those that were entered
+ * later.
+ */
 export function replaceTrace(form: Form, pictPath: string): void {
   const replacesStoredTrace = 'pictPath' in form.origins && !isBlank(form.record.pictPath)
   const isOutdated = (key: string) => replacesStoredTrace && key in form.origins

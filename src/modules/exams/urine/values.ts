@@ -30,7 +30,7 @@ export const urineValueDefinitions: readonly UrineValueDefinition[] = [
   { key: 'summary', label: '其他' },
 ]
 
-/** Clears values that the new strip doesn't have, because they belong to the last one. */
+/** Returns an empty text for each value that the new test strip lacks, to clear the value of the former strip. */
 export const urineReadingToRecord = (reading: UrineReading): Record<string, string> =>
   Object.fromEntries(
     urineValueDefinitions.flatMap(({ key, device }) => (device ? [[key, reading[device] ?? '']] : [])),

@@ -66,7 +66,7 @@ export const endsAfterThisYear = (end: unknown): boolean => {
   return year > today().slice(0, 4)
 }
 
-/** The list of members may lack the head. */
+/** Adds the head to the members, because `familyMemberList` may lack the head. */
 const getMembersAndHead = ({
   headResidentName,
   headCertNum,

@@ -44,8 +44,8 @@ export const removeMemberLines = (removal: MemberRemoval): FamilyContract[] =>
   })
 
 /**
- * Leaves out contracts that the doctor has deleted. Call this before signing a contract: it could be mistaken for a
- * deleted one, and get the removed member's line.
+ * Omits contracts that the doctor has deleted. Call this before a new contract is signed: otherwise the new one could be
+ * taken for a deleted one, and the removed member would be added to it.
  */
 export const omitDeletedContracts = (
   removal: MemberRemoval,
@@ -59,7 +59,7 @@ export const omitDeletedContracts = (
 const isSameMember = (member: FamilyMember, formerMember: FamilyMember): boolean =>
   isSamePerson(formerMember.certNumId ? member : { residentName: member.residentName }, formerMember)
 
-/** Only searches members who were added after the removal. */
+/** Finds the removed member among those who were added after the removal. */
 function findReaddedMember(
   members: readonly FamilyMember[],
   { member, others }: MemberRemoval,
