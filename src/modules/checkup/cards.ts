@@ -5,8 +5,8 @@ import { type Card, type Field, type Form, keysOf } from '@/forms/types'
 import { blankCheckup, type Checkup } from './record'
 
 /**
- * The form's record lists damaged sections under this key. Saves leave their stored text unchanged until the doctor
- * resets them.
+ * The form's record lists damaged sections under this key. Saves leave the stored text of such a section unchanged until
+ * the doctor resets the section.
  */
 export const DAMAGED_SECTIONS_KEY = 'damaged'
 
@@ -38,7 +38,10 @@ function resetSection(form: Form, section: string): void {
   form.fill({ ...flatten(blankSection), [DAMAGED_SECTIONS_KEY]: otherDamagedSections })
 }
 
-/** Creates the card that replaces those of a damaged section. Blank cards would look as if nothing had been found. */
+/**
+ * Creates the card that is shown instead of a damaged section's cards. Blank cards would look as if nothing had been
+ * found.
+ */
 const createDamageNotice = (tab: string, section: string, title: string): CheckupCard => ({
   title,
   tab,

@@ -35,7 +35,7 @@ export const toAssessorFields = ({ name, doctorNo }: Pick<Doctor, 'name' | 'doct
   'oldElderData.assesDocId': doctorNo,
 })
 
-/** Returns the arm whose fields receive blood pressure readings, unless the doctor selects the other one. */
+/** Returns the arm for which blood pressure readings are filled in, unless the doctor selects the other one. */
 const getDefaultArm = () => (String(useAppStore().setOptions.bloodPressureSyncSet) === '2' ? 'right' : 'left')
 
 export function createBlankCheckup(): FormRecord {

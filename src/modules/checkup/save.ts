@@ -23,7 +23,7 @@ function toColumns(record: FormRecord) {
   }
 }
 
-/** Returns the further columns of a new row. `day` is the day on which the check-up was begun. */
+/** Returns further columns with which a new row starts. `day` is the day on which the check-up was begun. */
 function toInitialColumns({ barcodeNum }: FormRecord, day: string) {
   const now = Math.floor(Date.now() / 1000) * 1000
   const examTime = day === today() ? now : (parseTime(`${day} 12:00:00`, 'local') ?? now)

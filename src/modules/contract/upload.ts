@@ -3,7 +3,10 @@ import { getLoginInfo } from '@/config/cache'
 import { getResidentKey, pickUsableValues } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
-/** Uploads personal contracts. The results may lack the resident, but keep the order of the contracts. */
+/**
+ * Uploads personal contracts. The results keep the order of the contracts, which identifies them if a result lacks the
+ * resident.
+ */
 export const contractUpload: UploadKind = {
   send: uploadAppUploadPerform,
   list: 'perContractFormList',

@@ -90,8 +90,8 @@ export function useContractResident(getForm: () => Form) {
     setCurrentResident,
 
     /**
-     * Returns the resident's classes and those for which the services are made. Stores them, so that `onServicesChanged`
-     * can remove them again.
+     * Returns the resident's classes, and those for which the selected services are intended. Stores them, so that
+     * `onServicesChanged` can remove them again.
      */
     addServiceClasses(services: readonly string[]): string {
       const classes = resolveFamilySigningMemberPopClassAfterServiceConfirm(

@@ -71,7 +71,7 @@ export function formatTcmData(stored: unknown): string {
 }
 
 /**
- * Returns a warning if the follow-ups to delete may have orders. These stay valid on the platform, but this device
+ * Returns a warning if the follow-ups to delete may have orders. The orders stay valid on the platform, but this device
  * forgets them, so the doctor could order again.
  */
 function getOrderWarning(rows: readonly DietaryListRow[]): string {

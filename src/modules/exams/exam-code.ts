@@ -17,7 +17,7 @@ function decodeName(encodedName: string): string {
 export function parseExamCode({ scanType, scanValue }: ScannedCode): StoredRecord | undefined {
   if (scanType === 'CODE128') return { barcodeNum: scanValue.trim() }
   try {
-    // Some printers use single quotes, and omit those around numbers.
+    // Some printers put single quotes around the texts in the code, and none around numbers.
     const code = parseExactJson(scanValue.replaceAll("'", '"'))
     if (!isRecord(code) || !code.tjbh) return undefined
     return {

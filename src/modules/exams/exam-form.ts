@@ -45,8 +45,8 @@ export function mergeFindings(
 }
 
 /**
- * Loads a stored exam into the form, or a blank one if `record` is left out. Stored values get an origin, which tells
- * them from values that are entered later.
+ * Loads a stored exam into the form, or a blank one if `record` is left out. Stored values get an origin, which
+ * distinguishes them from values that are entered later.
  */
 export function loadExam({ blank, onLoaded }: ExamForm, form: Form, record: StoredRecord = {}): void {
   const originEntries = Object.keys(record).map((key) => [key, { text: '', day: '' }])

@@ -44,8 +44,8 @@ async function handleAddSign(row: HouseholdRow): Promise<void> {
 }
 
 /**
- * The server assigns the house number when the head's archive is uploaded. Unless the settings say otherwise, it accepts
- * no household without one.
+ * The server assigns the house number when the head's archive is uploaded. It rejects households without a number,
+ * unless the settings say otherwise.
  */
 const canUploadHousehold = ({ houseNum }: HouseholdRow) =>
   useAppStore().setOptions.houseNumCheck === false || houseNum !== ''

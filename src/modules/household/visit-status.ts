@@ -106,7 +106,7 @@ const VISIT_STATUS_CONDITIONS: Record<HouseholdVisitStatus, string> = {
   '随访-无数据': `NOT ${VISITED_MEMBER_CONDITION}`,
 }
 
-/** The filter offers them in this order. */
+/** In the order in which the filter offers them. */
 export const householdVisitStatuses = Object.keys(VISIT_STATUS_CONDITIONS)
 
 export const filterByVisitStatus = (selectedStatuses: readonly string[]): FilterCondition | false => {

@@ -66,7 +66,7 @@ async function saveArchives(
       rows: storedArchives.filter((row) => isSameResident(checkup, row)),
     })),
   )
-  // Archives that can't be parsed stay unchanged.
+  // Skips archives that can't be parsed, so that they stay unchanged.
   const savedArchives = mergedRows.flatMap(({ id, data }) => {
     const archive = parseRecord(data)
     return archive ? { id, archive } : []
@@ -92,7 +92,7 @@ async function saveArchives(
   })
 }
 
-/** Some servers send 0 for values that weren't measured. */
+/** Treats 0 as a missing value, because some servers send it for values that weren't measured. */
 const zeroToEmpty = (value: unknown) => (Number(value ?? 0) === 0 ? '' : value)
 
 /** Returns the values of a visit that come from the check-up. Missing measurements are empty. */

@@ -14,7 +14,9 @@ export interface TreatmentBlock {
   /** Returns the lines that describe a row in the list. */
   summary: (row: FormRecord) => string[]
   blank: FormRecord
-  /** Returns whether the block shows the row. Hospital stays and home care are in the same list. */
+  /**
+   * Returns whether the block shows the row. Needed because hospital stays and home care are stored in the same list.
+   */
   isHere?: (row: FormRecord) => boolean
 }
 

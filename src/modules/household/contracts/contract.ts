@@ -33,7 +33,7 @@ import type { MemberArchives } from '../members/archives'
 
 const toMidnight = (day: string) => day && `${day} 00:00:00`
 
-/** Returns the lines with the members' current names and classes, and new lines for members who have none. */
+/** Returns the lines with the members' current names and classes. Members without a line get a new one. */
 function getLinesForMembers(
   { familyMemberList }: Household,
   lines: readonly ContractLine[],
