@@ -7,7 +7,7 @@ it.each([
   ['an empty group counts once', { a: '', b: '', c: 1 }, ['a:b', 'c'], [], '50'],
   ['halves are rounded up', { a: '' }, ['a', ...'bcdefgh'], [], '88'],
   ['excluded fields don’t count', { a: '', b: '' }, ['a', 'b', 'c'], ['a'], '50'],
-  ['no field counts', { a: '' }, ['a'], ['a'], '0'],
+  ['0 if all fields are excluded', { a: '' }, ['a'], ['a'], '0'],
 ])('calculates the percentage of filled fields: %s', (_, record, fields, excludedFields, percent) => {
   expect(getCompeleteData(record, fields, excludedFields)).toBe(percent)
 })

@@ -69,7 +69,7 @@ it.each([
   ['2023-02-29', '', ''],
   [-1, '', '1969-12-31T23:59:59.999Z'],
   [null, '', ''],
-])('parses %j from a server', (serverValue, day, time) => {
+])('parses the date %j from a server', (serverValue, day, time) => {
   vi.stubEnv('TZ', 'Asia/Shanghai')
   expect(parseDay(serverValue)).toBe(day)
   const expectedTime = time && Date.parse(time.length < 8 ? `${day}T${time}` : time)

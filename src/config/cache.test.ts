@@ -15,7 +15,7 @@ beforeEach(() => {
   invalidateBigDataCache()
 })
 
-it('reads and writes known keys through their reader, and other keys directly', () => {
+it('caches settings that have a reader, and writes others directly to the storage', () => {
   setCachedConfig('setOptions', { followPhoto: true })
   expect(getSetOptions()).toEqual({ followPhoto: true })
   expect(syncConfigToStorage('setOptions', { followPhoto: true })).toBe(false)

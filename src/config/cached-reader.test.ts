@@ -64,7 +64,7 @@ it('stores and returns an address as plain text', () => {
   expect(read()).toBe('http://192.168.0.5:8080')
 })
 
-it('returns an unchanged fallback after a removal, even if a caller has changed an earlier one', () => {
+it('returns the original fallback after a removal, even if a caller has modified the returned object', () => {
   const read = createCachedReader<{ a?: number }>('options', { fallback: {} })
   read().a = 1
   expect(read.remove()).toEqual({})

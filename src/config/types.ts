@@ -57,7 +57,7 @@ export interface ServicePackage extends ServerFields {
   hdoctorSerItemList?: ServiceItem[]
 }
 
-interface ServiceData extends ServerFields {
+interface ContractServiceOptions extends ServerFields {
   doctorTeamList?: DoctorTeam[]
   ccspList?: ServicePackage[]
 }
@@ -106,7 +106,7 @@ export interface ConfigRecords {
   dictionaryMap: Dictionary[]
   drugLibrary: Drug[]
   doctorList: Doctor[]
-  serviceData: ServiceData
+  serviceData: ContractServiceOptions
   townsVillagesList: Village[]
   profileList: ServerFields[]
   setOptions: SetOptions

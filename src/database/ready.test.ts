@@ -175,7 +175,7 @@ it.each([
     kept: [2, 3, 5],
   },
   {
-    what: 'a household beside another one that has lost its data',
+    what: 'a household whose duplicate has lost its data',
     table: 'familyFile',
     rows: [
       { ...createHousehold('a'), ...uploadedStatus },
@@ -206,7 +206,7 @@ it.each([
   expect(remainingRows.map(({ id }) => id)).toEqual(kept)
 })
 
-it('marks reverted rows as uploaded unless they were edited since', async () => {
+it('sets rows that a synchronisation has reverted to "未上传" back to "已上传", unless they were edited since', async () => {
   const markColumn = 'syncOrphanRevertedToNotUploadedAt'
   const remainingRows = await prepareWithRows('profile', [
     { ...unsentStatus, [markColumn]: 10, lastTime: 9 },
@@ -222,7 +222,7 @@ it('marks reverted rows as uploaded unless they were edited since', async () => 
   ])
 })
 
-it('corrects unsent contracts and archives of version 1.1.12', async () => {
+it('corrects contracts and archives that version 1.1.12 has stored with wrong values', async () => {
   await createOldDatabase('1.1.12')
   await initTable('familyFile')
   await initTable('profile')

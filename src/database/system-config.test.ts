@@ -41,7 +41,7 @@ it.each([
   expect(platform.storage.get('k')).toBe(stored)
 })
 
-it('keeps the value in the storage and secrets out of the log when the table can’t be written', async () => {
+it('saves a value in the storage if the table can’t be written, and logs no password', async () => {
   platform.sqlite.run = async (_name, _sql, values) => {
     throw new Error(`disk full while writing ${values}`)
   }

@@ -4,7 +4,7 @@ import { businessTables } from './business-tables'
 import { addModel, editRow, findModel, initTable, openDatabase } from './connection'
 import { buildUnsentCondition } from './unsent'
 
-it('keeps the server’s version beside an edit, and finds unsent changes even if the status is "已上传"', async () => {
+it('finds edited rows even if their status is "已上传", and keeps the server’s version beside the edit', async () => {
   installTestPlatform()
   await openDatabase()
   await initTable('familyFile')

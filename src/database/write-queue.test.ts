@@ -16,7 +16,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('rolls back a failed transaction but not the writes of others', async () => {
+it('rolls back a failed transaction, but no write from outside it', async () => {
   let otherWrite: Promise<number> | undefined
   const transaction = runInTransaction(async (tx) => {
     await tx.addModel('visit', { name: 'A' })
@@ -28,7 +28,7 @@ it('rolls back a failed transaction but not the writes of others', async () => {
   expect(await readNames()).toEqual(['B'])
 })
 
-it('keeps a transaction’s other writes when a list can’t be inserted and its body catches the error', async () => {
+it('keeps the other writes of a transaction that catches the error of a failed insert', async () => {
   const result = await runInTransaction(async (tx) => {
     await tx.addModel('visit', { name: 'A' })
     await tx.addModel('visit', [{ name: 'B' }, { name: null }]).catch(() => {})
@@ -38,7 +38,7 @@ it('keeps a transaction’s other writes when a list can’t be inserted and its
   expect(await readNames()).toEqual(['A', 'C', 'D'])
 })
 
-it('stores nothing of a transaction that a full disk has ended, even if its body continues', async () => {
+it('stores nothing of a transaction that a full disk has ended, even if its function continues', async () => {
   const [pages] = await sqlModel('PRAGMA page_count')
   await sqlModel(`PRAGMA max_page_count = ${Number(pages?.page_count) + 1}`)
   const transaction = runInTransaction(async (tx) => {
@@ -50,7 +50,7 @@ it('stores nothing of a transaction that a full disk has ended, even if its body
   expect(await readNames()).toEqual([])
 })
 
-it('fails a transaction that waits for a queued write, and then runs that write', async () => {
+it('ends a transaction that waits for a write queued behind it, and then runs that write', async () => {
   vi.useFakeTimers()
   let lateError: unknown
   const transaction = runInTransaction(async (tx) => {
@@ -101,7 +101,7 @@ it('rolls back a transaction that began although its start timed out', async () 
   expect(await readNames()).toEqual(['B'])
 })
 
-it('stores nothing of a transaction if the database is reopened meanwhile', async () => {
+it('stores nothing of a transaction if the database is reopened before its end', async () => {
   const transaction = runInTransaction(async (tx) => {
     await tx.addModel('visit', { name: 'A' })
     await openDatabase()

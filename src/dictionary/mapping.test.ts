@@ -50,7 +50,7 @@ it.each<[string, Dictionary[], OptionListName, string[]]>([
     'gynMagland',
     ['2', '1'],
   ],
-  ['reverses some lists', [{ code: 'yes_no', children: noAndYes }], 'isOrNot1', ['1', '2']],
+  ['reverses the order of some lists', [{ code: 'yes_no', children: noAndYes }], 'isOrNot1', ['1', '2']],
   ['ignores a dictionary code in upper case', [{ code: 'Treat', children: [] }], 'treatList', ['1', '2']],
 ])('%s', (_, dictionaries, list, codes) => {
   applyDictionaries(...dictionaries)

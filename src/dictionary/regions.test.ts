@@ -15,7 +15,7 @@ beforeEach(async () => {
 
 const province = { code: '43', name: "O'省", regionLevel: '1', sort: 2 }
 
-it('replaces all regions, and keeps the last one with the same code', async () => {
+it('replaces all regions, and stores only the last of those that share a code', async () => {
   await updateBladeRegionDB([{ code: '11', name: '旧', regionLevel: 1 }])
   await updateBladeRegionDB([
     { ...province, name: '先来的' },

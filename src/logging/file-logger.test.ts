@@ -23,7 +23,7 @@ afterEach(async () => {
 
 const readLogFile = (name: string) => documents.get(`applog/${name}`)
 
-it('writes a single line after half a second, and fifty lines at once in one batch', async () => {
+it('writes a single line after half a second, but fifty lines immediately, in one batch', async () => {
   const append = vi.spyOn(platform.files, 'append')
   fileLogger.writeRawLine('journal-', 'first')
   await vi.advanceTimersByTimeAsync(499)
@@ -53,7 +53,7 @@ it.each([
     written: ['app-', 'journal-', 'jsheap-'],
   },
   {
-    when: 'the budget is used up',
+    when: 'too many lines were logged within a second',
     set: () => logGovernor.configure({ diagPerSec: 0 }),
     written: ['journal-'],
   },
@@ -98,7 +98,7 @@ it.each([
   })
 })
 
-it('truncates a batch that is too large, but splits one of the journal instead', async () => {
+it('truncates oversized batches of log lines, but splits those of the journal', async () => {
   const line = `"${'病'.repeat(20_000)}"`
   for (let i = 0; i < 6; i++) {
     fileLogger.writeRawLine('jsheap-', line)
@@ -117,7 +117,7 @@ it('truncates a batch that is too large, but splits one of the journal instead',
   })
 })
 
-it('starts a new file when one is full, keeps four older ones, and reads the newest of each day first', async () => {
+it('starts a new file when one is full, and keeps the four before it', async () => {
   for (const name of ['', '.1', '.2', '.3', '.4']) {
     documents.set(`applog/journal-2026-05-01${name}.log`, `old${name}`.padEnd(1_048_570))
   }
@@ -135,7 +135,7 @@ it('starts a new file when one is full, keeps four older ones, and reads the new
   ])
 })
 
-it('appends to a full file if the older ones can’t be moved on a full device', async () => {
+it('appends to a full log file if the device has no space to start a new one', async () => {
   for (const name of ['', '.1'])
     documents.set(`applog/journal-2026-05-01${name}.log`, 'old'.padEnd(1_048_570))
   vi.spyOn(platform.files, 'move').mockRejectedValueOnce(new Error('full'))
@@ -145,7 +145,7 @@ it('appends to a full file if the older ones can’t be moved on a full device',
   expect(readLogFile('journal-2026-05-01.log')).toMatch(/^old +new line/)
 })
 
-it('drops the thirteenth waiting batch, and continues after an append that never finishes', async () => {
+it('drops the thirteenth batch while a write hangs, and gives up that write after a while', async () => {
   const consoleError = vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(platform.files, 'append').mockReturnValueOnce(new Promise(() => {}))
   for (let i = 0; i < 13 * 50; i++) fileLogger.writeRawLine('journal-', String(Math.floor(i / 50)))

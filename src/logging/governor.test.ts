@@ -19,17 +19,17 @@ it.each([
   { what: 'the same tag', count: 3, make: () => createEntry('info', ['SYNC']) },
   { what: 'the same error', count: 3, make: () => createEntry('error', ['SYNC']) },
   {
-    what: 'texts that differ only after 120 characters',
+    what: 'keys that differ only after 120 characters',
     count: 3,
     make: (i: number) => createEntry('info', [`${'x'.repeat(120)}${i}`]),
   },
   { what: 'no key', count: 60, make: () => createEntry('info') },
-  { what: 'no key, but the level "error"', count: 120, make: () => createEntry('error') },
+  { what: 'the level "error" and no key', count: 120, make: () => createEntry('error') },
 ])('admits $count entries at once with $what', ({ count, make }) => {
   expect(countAdmitted(130, make)).toBe(count)
 })
 
-it('counts repeats anew five seconds after the first entry', () => {
+it('admits a repeated entry again five seconds after the first one', () => {
   expect(countAdmitted(4, () => createEntry('info', ['SYNC']))).toBe(3)
   vi.advanceTimersByTime(4_999)
   expect(logGovernor.admit(createEntry('info', ['SYNC']))).toBe(false)
@@ -38,7 +38,7 @@ it('counts repeats anew five seconds after the first entry', () => {
   expect(countAdmitted(4, () => createEntry('info', ['SYNC']))).toBe(3)
 })
 
-it('rejects uncritical entries until the next second once the console has used up its time', () => {
+it('admits only errors for the rest of a second if logging to the console has taken too long', () => {
   logGovernor.admit(createEntry('info'))
   logGovernor.reportCost(50, true)
   expect(logGovernor.logEnabled('debug')).toBe(true)
@@ -52,7 +52,7 @@ it('rejects uncritical entries until the next second once the console has used u
   expect(logGovernor.admit(createEntry('warn'))).toBe(true)
 })
 
-it('admits only errors until a minute after the last stall', () => {
+it('admits only errors for a minute after the application has stalled', () => {
   logGovernor.noteStall(900)
   vi.advanceTimersByTime(50_000)
   logGovernor.noteStall(900)

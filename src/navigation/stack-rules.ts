@@ -29,9 +29,11 @@ const replacePageAboveLimit: MethodWrapper<NavigationService['open']> = async (o
 const reopenListPageOnBack: MethodWrapper<NavigationService['back']> = async (back, delta = 1) => {
   const { navigation } = platform
   const [pageBelow, topPage] = navigation.pages().slice(-2)
-  const listPage =
+  const listPageToReopen =
     delta === 1 && topPage && !topPage.query.keepsList && RELAUNCH_BACK_PAIRS[`/${topPage.route}`]
-  return listPage && listPage === `/${pageBelow?.route}` ? navigation.relaunch(listPage) : back(delta)
+  return listPageToReopen && listPageToReopen === `/${pageBelow?.route}`
+    ? navigation.relaunch(listPageToReopen)
+    : back(delta)
 }
 
 /** Shows the error page for an unknown address. Other errors are passed on to the caller. */

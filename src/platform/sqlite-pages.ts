@@ -107,13 +107,14 @@ export function openDatabasePages(file: RawFile, defaultPageSize = 8_192) {
     if (length > file.size) throw new RangeError('The record is larger than the file')
     const [maxBytesOnFirstPage, overflowPageBytes] = [pageSize - 35, pageSize - 4]
     const minBytesOnFirstPage = Math.floor(((pageSize - 12) * 32) / 255) - 23
-    const preferredBytesOnFirstPage =
+    // SQLite prefers to fill the overflow pages completely, if the rest of the record fits on the first page.
+    const bytesBesideFullOverflowPages =
       minBytesOnFirstPage + ((length - minBytesOnFirstPage) % overflowPageBytes)
     const byteCountOnFirstPage =
       length <= maxBytesOnFirstPage
         ? length
-        : preferredBytesOnFirstPage <= maxBytesOnFirstPage
-          ? preferredBytesOnFirstPage
+        : bytesBesideFullOverflowPages <= maxBytesOnFirstPage
+          ? bytesBesideFullOverflowPages
           : minBytesOnFirstPage
     if (byteCountOnFirstPage === length) return new DataView(pageView.buffer, at, length)
     const record = new Uint8Array(length)

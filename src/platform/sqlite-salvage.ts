@@ -138,10 +138,10 @@ const toSchemaDefinition = ({ values: [type, name, , rootPage, sql] }: SalvagedR
 
 /** Finds the table whose columns fit the rows best, for a page that has lost its connection to the root page. */
 function findTableOfRows(rows: SalvagedRow[], tables: TableWriter[]): TableWriter | undefined {
-  const countOddValues = (table: TableWriter) =>
+  const countMismatchedValues = (table: TableWriter) =>
     rows.reduce((sum, { values }) => sum + table.oddities(values), 0)
   const [bestMatch] = tables
-    .map((table) => ({ table, odd: countOddValues(table) }))
+    .map((table) => ({ table, odd: countMismatchedValues(table) }))
     .filter(({ odd }) => odd < Infinity)
     .sort((a, b) => a.odd - b.odd)
   return bestMatch?.table

@@ -102,7 +102,8 @@ async function correctRows(tx: Tx, entry: BusinessTable, correction: ResidentCor
       ...(correctedRecord?.familyMemberList !== undefined && {
         familyMembers: buildFamilySignMembersText(correctedRecord.familyMemberList),
       }),
-      // Writes the row's own values to these columns, because the database would otherwise mark the row as unsent.
+      // A change of `data` marks the row as unsent, unless these columns are written, too. A corrected name alone needs no
+      // upload.
       ...(correctsOnlyName(correction)
         ? Object.fromEntries(columnsEditedWithData.map((column) => [column, row[column]]))
         : { [status]: '未上传' }),

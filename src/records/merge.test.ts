@@ -184,7 +184,7 @@ it.each<Case>([
     },
   },
   {
-    what: 'ignores the marks that a save writes into all rows',
+    what: 'ignores `modState`, which each save writes into all rows',
     local: { members: [{ infoNum: 'A', certNumId: '2', modState: '2' }] },
     server: {
       members: [

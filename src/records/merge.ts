@@ -197,12 +197,12 @@ function mergeReplyValue(receivedValue: unknown, sentValue: unknown): unknown {
   if (isRecord(receivedValue) && isRecord(sentValue)) return withSentValues(receivedValue, sentValue)
   if (!isRowList(receivedValue) || !isRowList(sentValue)) return receivedValue
   const [receivedRows, sentRows] = [toRecords(receivedValue), toRecords(sentValue)]
-  const pairs = pairRows(sentRows, receivedRows)
+  const receivedRowBySentRow = pairRows(sentRows, receivedRows)
   // Compared by value below, because some servers return a row twice.
-  const pairedRows = [...pairs.values()]
+  const pairedReceivedRows = [...receivedRowBySentRow.values()]
   return [
-    ...sentRows.map((row) => withSentValues(pairs.get(row) ?? {}, row)),
-    ...receivedRows.filter((row) => !pairedRows.some((other) => isSameValue(row, other))),
+    ...sentRows.map((row) => withSentValues(receivedRowBySentRow.get(row) ?? {}, row)),
+    ...receivedRows.filter((row) => !pairedReceivedRows.some((other) => isSameValue(row, other))),
   ]
 }
 

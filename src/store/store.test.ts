@@ -66,7 +66,7 @@ it.each([
   expect(getSetOptions()).toBe(appStore.setOptions)
 })
 
-it('restores settings and login after a restart, and from the database if the storage was lost', async () => {
+it('restores settings and login after a restart, even if only the database still has them', async () => {
   const appStore = useAppStore()
   appStore.saveSetOptions({ followPhoto: true, openInputterPopup: undefined })
   appStore.setLoginInfo({ account: 'a', passwordMd5: 'b' })

@@ -225,7 +225,7 @@ it.each([
   ['a visit that the server no longer returns', [0, 2], 1],
   ['nothing in a grid with more missing than returned visits', [0, 1], 0],
   ['no visits that are older than all returned ones', [1, 3], 0],
-])('reverts %s', async (_what, returnedRange, revertedCount) => {
+])('sets back to "未上传": %s', async (_what, returnedRange, revertedCount) => {
   const records = ['2026-12-30', '2027-01-04', '2027-01-05'].map((followupDate) => ({
     ...{ id: followupDate, certNumId: followupDate, divisionId: 'g1' },
     followupDate,

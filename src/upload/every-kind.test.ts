@@ -212,7 +212,7 @@ it('gives a new household its number once its head has left the former household
   expect(await readHouseNumbers()).toEqual(['H7', expect.stringMatching(/./)])
 })
 
-it('after a lost upload, doesn’t take a colleague’s household with the former head for the one that was sent', async () => {
+it('after a lost upload and a change of head, doesn’t link a household to a colleague’s with the former head', async () => {
   const sentHousehold = { ...head, houseNum: '', remark: '养狗', familyMemberList: createMembers('王秀英') }
   const status = { uploadStatus: '未上传' }
   await addModel('familyFile', {

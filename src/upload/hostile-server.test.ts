@@ -150,26 +150,26 @@ const readCheckups = () => findModel<{ id: number; statusName: string }>('pushDa
 
 it.each<[string, typeof changeResults, object[], string]>([
   [
-    'returns their numbers in another order',
+    'returns the exam numbers in another order',
     (results) =>
       results.map((one, i) => ({ ...one, data: { ...one.data, barcodeNum: `N${i}` } })).toReversed(),
     [{ barcodeNum: 'N0' }, { barcodeNum: 'N1' }, { barcodeNum: 'N2' }],
     '成功: 3 条,失败: 0 条',
   ],
   [
-    'gives two residents the same number',
+    'gives all residents the same exam number',
     changeData((data) => ({ ...data, barcodeNum: 'N' })),
     [{ barcodeNum: 'N' }, { barcodeNum: 'N' }, { barcodeNum: '' }],
     '成功: 3 条,失败: 0 条',
   ],
   [
-    'leaves one result unclear',
+    'returns one result with an unknown code',
     ([one, ...others]) => [{ ...one, code: '2' }, ...others],
     [{ statusName: '未上传' }, { statusName: '已上传' }, { statusName: '已上传' }],
     '成功: 2 条,失败: 0 条，1条没有收到结果，仍为“未上传”',
   ],
   [
-    'replies after one was edited and another deleted',
+    'replies after the doctor has edited one and deleted another',
     async (results) => {
       await editRow('pushDatas', 1, { comData: createComData('171'), statusName: '未上传' })
       await softDeleteModel('pushDatas', 'id = 2')

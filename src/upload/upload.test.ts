@@ -388,7 +388,7 @@ it('finds a visit that was corrected after an unanswered upload, and keeps a col
   expect(await getServerVisits(firstIdNumber)).toMatchObject([{ ...correctedVisit, rate: '82' }])
 })
 
-it('duplicates no drug after an unanswered upload, and deletes a removed one on the server', async () => {
+it('after an unanswered upload, duplicates no drug and deletes removed drugs on the server', async () => {
   const drugs = ['氨氯地平', '缬沙坦'].map((drugName) => ({ drugName, dose: '5' }))
   const id = await uploadVisitWithoutReply('lose', { hyptensFollowUpCurdrugstatList: drugs })
   const [row] = await readVisits()
@@ -445,7 +445,7 @@ it.each([
   expect((await uploadRecords('hypertension', [{ id: visitId }])).message).toBe('成功：1条，失败：0条')
 })
 
-it('clears the reason of a held-back visit after a synchronisation has settled it', async () => {
+it('clears the reason of a held-back visit once a synchronisation shows that it has arrived', async () => {
   const id = await uploadVisitWithoutReply('lose')
   await uploadRecords('hypertension', [
     { id: await saveVisit(firstIdNumber, { followupDate: '2026-05-20' }) },
@@ -463,7 +463,7 @@ it('clears the reason of a held-back visit after a synchronisation has settled i
   expect(await readFailedUploads()).toEqual([])
 })
 
-it('clears the reason of a held-back visit when the next upload fails for another reason', async () => {
+it('clears the outdated reason of a held-back visit when the next upload fails', async () => {
   await saveVisit(firstIdNumber, {}, { reason: '请先同步数据' })
   await sample.disturb({ path: UPLOAD_PATH, answer: 'refuse', msg: '系统维护中', times: 1 })
   await upload()

@@ -38,7 +38,7 @@ async function readEntries() {
   return findModel('audit_log')
 }
 
-it('marks and hides deleted rows and records their former values', async () => {
+it('only marks rows as deleted, and logs who deleted them and what they contained', async () => {
   setCachedConfig('userInfo', { id: 'U1', doctorInfo: { name: '李医生' } })
   const photo = `data:image/png;base64,${'A'.repeat(9_000)}`
   const data = '{"pwd":"5f4dcc3b"}'
@@ -70,13 +70,13 @@ it('marks and hides deleted rows and records their former values', async () => {
   })
 })
 
-it('records the requested ID when a deletion matches no row', async () => {
+it('logs a deletion that matches no row, with the row ID from its condition', async () => {
   expect(await softDeleteModel('profile', "id = '42'")).toBe(0)
   expect(await softDeleteModel('profile', 'residentName = ? AND id = ?', undefined, ['王芳', 43])).toBe(0)
   expect(await readEntries()).toMatchObject([{ record_id: '42' }, { record_id: '43', old_data: '' }])
 })
 
-it('writes ten entries at once, and fewer after a short delay', async () => {
+it('writes entries as soon as there are ten, or after a short delay', async () => {
   const events = Array.from({ length: 12 }, (_, i) => ({ recordId: `${i}`, newData: '长'.repeat(9_000) }))
   const results = events.map((event) =>
     recordAuditLog({ actionType: 'insert', tableName: 'profile', ...event }),
@@ -89,7 +89,7 @@ it('writes ten entries at once, and fewer after a short delay', async () => {
   expect(entries[0]!.new_data).toBe(`${'长'.repeat(8_000)}...[已截断]`)
 })
 
-it('writes all other entries if one of a batch can’t be written', async () => {
+it('writes the rest of a batch if one of its entries can’t be written', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   await executeSql('CREATE UNIQUE INDEX once ON audit_log (record_id)')
   for (const recordId of ['1', '1', '2'])
@@ -142,20 +142,23 @@ it('deletes old entries once a day, shortly after the start', async () => {
 })
 
 it.each([
-  ['moves entries to a file', {}, false, 10, 1],
-  ['keeps entries when the file can’t be written', {}, true, 100, 0],
-  ['deletes entries when archives are switched off', { archiveEnabled: false }, false, 10, 0],
-])('shrinks a log that is too large: %s', async (_what, options, fileFails, remainingCount, archiveCount) => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
-  await addOldEntries(90, 2)
-  await addOldEntries(10, 1)
-  await saveSystemConfig('auditLogConfig', { maxSizeBytes: 12_500, ...options })
-  if (fileFails) platform.files.append = () => Promise.reject(new Error('disk full'))
-  await cleanupAuditLogs()
-  expect(await countEntries()).toBe(remainingCount)
-  const archives = [...documents].filter(([path]) => path.startsWith('audit_archive/audit_log_'))
-  expect(archives.map(([, text]) => JSON.parse(text).length)).toEqual(archiveCount ? [90] : [])
-})
+  ['moves the oldest entries to an archive file', {}, false, 10, 1],
+  ['keeps all entries if the archive file can’t be written', {}, true, 100, 0],
+  ['deletes the oldest entries if archive files are switched off', { archiveEnabled: false }, false, 10, 0],
+])(
+  'limits the size of the audit log: %s',
+  async (_what, options, fileFails, remainingCount, archiveCount) => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    await addOldEntries(90, 2)
+    await addOldEntries(10, 1)
+    await saveSystemConfig('auditLogConfig', { maxSizeBytes: 12_500, ...options })
+    if (fileFails) platform.files.append = () => Promise.reject(new Error('disk full'))
+    await cleanupAuditLogs()
+    expect(await countEntries()).toBe(remainingCount)
+    const archives = [...documents].filter(([path]) => path.startsWith('audit_archive/audit_log_'))
+    expect(archives.map(([, text]) => JSON.parse(text).length)).toEqual(archiveCount ? [90] : [])
+  },
+)
 
 it.each([
   ['those that are too old', { archiveRetentionDays: 3 }, [1, 2, 3]],
@@ -163,7 +166,7 @@ it.each([
   ['those beyond the maximum number', { archiveMaxFiles: 2 }, [1, 2]],
   ['those beyond the maximum size, but not the newest', { archiveMaxBytes: 5 }, [1]],
   ['none without limits', {}, [1, 2, 3, 4]],
-])('selects archives to remove: %s', (_what, limits, keptDays) => {
+])('selects archive files of the audit log to delete: %s', (_what, limits, keptDays) => {
   const archives = [1, 4, 2, 3].map((days) => ({
     name: `${days}`,
     size: 10,

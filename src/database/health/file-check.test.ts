@@ -58,7 +58,7 @@ const setCorruptionMarker = () => platform.storage.set('__db_corruption_detected
 const [firstRow, bothRows] = [[{ a: 'one' }], [{ a: 'one' }, { a: 'two' }]]
 
 it.each([
-  { name: 'keeps rows that were written after a leftover backup', backup: true, rows: bothRows },
+  { name: 'keeps an intact file instead of restoring an older backup', backup: true, rows: bothRows },
   {
     name: 'replaces a damaged file with the backup',
     backup: true,
@@ -219,7 +219,7 @@ it.each([
   expect(getJournalDaysToCheck()).toBe(existedBefore ? 30 : 3)
 })
 
-it('leaves the files unchanged when the device is full', async () => {
+it('leaves a damaged file in place if the device has no space to repair it', async () => {
   await runStatements(
     DATABASE_PATH,
     'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)',

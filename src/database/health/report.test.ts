@@ -18,7 +18,7 @@ const mockResults = (answers: Record<string, unknown[]>) =>
     return [{ [sql.match(/\w+/g)!.at(1)!]: value }] as never
   })
 
-it('counts the main tables, with -1 for a table that can’t be counted', async () => {
+it('counts the rows of the main tables, and returns -1 for a table that can’t be read', async () => {
   const { sqlite } = platform
   await sqlite.run('korvel', 'DROP TABLE chineseMedicine')
   await sqlite.run('korvel', "INSERT INTO profile (residentName) VALUES ('王芳')")

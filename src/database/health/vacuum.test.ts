@@ -21,7 +21,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-it('frees the space of deleted rows once, and keeps a write that arrives meanwhile', async () => {
+it('compacts the database only once if asked twice, and keeps a row that is added meanwhile', async () => {
   const run = vi.spyOn(platform.sqlite, 'run')
   const bytesBefore = await getDbFileBytes()
   const results = [
@@ -39,7 +39,7 @@ it('frees the space of deleted rows once, and keeps a write that arrives meanwhi
 it.each([
   { what: 'a small file', options: {} },
   {
-    what: 'a file with little free space',
+    what: 'a file with few unused pages',
     statements: ['INSERT INTO t VALUES (zeroblob(1900000))'],
     options: { minBytes: 1 },
   },
@@ -49,7 +49,7 @@ it.each([
   expect(await vacuumDatabase({ force: true })).toBe(true)
 })
 
-it('compacts a database with an outdated page size, however little space is free', async () => {
+it('compacts a database with an outdated page size, even if it has few unused pages', async () => {
   await write('PRAGMA page_size = 4096')
   await write('VACUUM')
   expect(await vacuumDatabase({ minBytes: 1 })).toBe(true)

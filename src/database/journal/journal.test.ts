@@ -50,7 +50,7 @@ it.each([
   expect((await journalAndRead(data)).snapshotObj).toEqual(kept)
 })
 
-it('puts the identifiers of a record with many fields first, and lists the fields that don’t fit', async () => {
+it('stores identifiers first if a record has too many fields, and lists the omitted ones', async () => {
   const { recordId, snapshotObj } = await journalAndRead({
     ...createFields(600),
     certNumId: 'C1',
@@ -80,14 +80,14 @@ it('keeps a whole form except for its pictures, so that a page can open it again
   expect(op.degraded).toBe(false)
 })
 
-it('leaves out a form that doesn’t fit into its line, instead of shortening it', async () => {
+it('omits a form that is too long for its journal entry, instead of truncating it', async () => {
   const form = JSON.stringify(Array(6_000).fill(1))
   const op = await journalAndRead({ id: 5, name: '张三', list: [1], peData: form, lifeData: form })
   expect(op).toMatchObject({ recordId: '5', degraded: true })
   expect(op.snapshotObj).toEqual({ id: 5, name: '张三', peData: form, __omitted: ['lifeData'] })
 })
 
-it('writes operations later and in order, and counts those that a full queue has lost', async () => {
+it('writes queued operations in order after a pause, and counts those that a full queue has dropped', async () => {
   journal.pause()
   journal.appendOp('audit_log', 'add', { id: 'never' })
   for (let id = 0; id < 600; id++) journal.appendOp('profile', 'add', { id })

@@ -105,7 +105,7 @@ const unchangedOutcome = { status: 'noop', reason: '已存在且无缺失字段'
 
 it.each<RecoveryCase>([
   {
-    what: 'inserts a visit although the resident has others',
+    what: 'inserts a visit although the resident has visits of another day or type',
     journaled: [{ id: 1, ...visit }],
     stored: [
       { id: 2, ...visit, followupDate: visitTime + DAY_MS },
@@ -115,7 +115,7 @@ it.each<RecoveryCase>([
     rows: [{ id: 1, ...visit }, { id: 2 }, { id: 3 }],
   },
   {
-    what: 'skips a visit that the doctor has saved again',
+    what: 'skips a visit that the doctor has recorded anew',
     journaled: [{ id: 1, ...visit }],
     stored: [{ id: 2, ...visit, followupDate: visitTime + 60_000 }],
     result: unchangedOutcome,
@@ -157,7 +157,7 @@ it.each<RecoveryCase>([
     rows: [{ id: 1, data: '{"systolicPress":"15' }],
   },
   {
-    what: 'doesn’t fill in a former server version after an upload',
+    what: 'doesn’t restore an outdated server version after an upload',
     journaled: [{ id: 1, ...visit, serverData: '{"systolicPress":"120"}' }],
     stored: [{ id: 1, ...visit, uploadStatus: '已上传' }],
     result: unchangedOutcome,
@@ -233,7 +233,7 @@ it.each<RecoveryCase>([
     rows: [{ ...visit, compeleteRate: '0', data: expect.stringContaining('"followupDate":"2026-05-01"') }],
   },
   {
-    what: 'prefers the doctor’s version to that of a recovery',
+    what: 'prefers the doctor’s version to one that an earlier recovery has written',
     journaled: [{ id: 1, ...visit }],
     recovered: { id: 1, residentName: '?', itemId: 9 },
     result: insertedOutcome,

@@ -47,7 +47,7 @@ it('keeps recently deleted rows while the clock is months ahead', async () => {
   vi.useRealTimers()
 })
 
-it('deletes batches until no expired row is left, and stops at a failure', async () => {
+it('deletes expired rows in batches, and stops if a batch fails', async () => {
   const expiredRows = Array.from({ length: 12_000 }, () => ({ is_deleted: 1, delete_time: daysAgo(91) }))
   await addModel('profile', expiredRows)
   const { run } = platform.sqlite

@@ -29,7 +29,7 @@ const contract = { certNumId, signaTime: -1, contractDocId: 'D1' }
 
 it.each<[string, BusinessTableName, object, object, number, number]>([
   [
-    'the same identifier',
+    'a record with the same identifier',
     'profile',
     { itemId: '1734567890123456789' },
     { itemId: '1734567890123456789' },
@@ -37,7 +37,7 @@ it.each<[string, BusinessTableName, object, object, number, number]>([
     0,
   ],
   [
-    'another identifier',
+    'a record with another identifier',
     'profile',
     { itemId: '1734567890123456789' },
     { itemId: '1734567890123456788' },
@@ -49,7 +49,14 @@ it.each<[string, BusinessTableName, object, object, number, number]>([
   ['a local visit of that day', 'followUp', visit, visit, 1, 1],
   ['an uploaded visit of that day', 'followUp', visit, { ...visit, itemId: 5 }, 0, 0],
   ['an uploaded visit of another type', 'followUp', visit, { ...visit, type: 2, itemId: 5 }, 1, 0],
-  ['the same identifier with another type', 'followUp', { itemId: 5, type: 1 }, { itemId: 5, type: 2 }, 1, 0],
+  [
+    'a visit of another type with the same identifier',
+    'followUp',
+    { itemId: 5, type: 1 },
+    { itemId: 5, type: 2 },
+    1,
+    0,
+  ],
   [
     'a visit without a day',
     'commonFollowUp',
@@ -70,7 +77,7 @@ it.each<[string, BusinessTableName, object, object, number, number]>([
   ['the same contract', 'personSign', contract, { ...contract, signaTime: null }, 0, 0],
   ['another contract', 'personSign', contract, { ...contract, contractDocId: 'D2' }, 1, 0],
 ])(
-  'counts restorable rows and conflicts beside %s',
+  'tells whether a deleted row can be restored beside %s, and whether the two would conflict',
   async (_what, table, deletedRow, undeletedRow, restorable, conflicts) => {
     await addModel(table as string, [
       { id: 1, ...deletedRow, is_deleted: 1 },
@@ -81,7 +88,7 @@ it.each<[string, BusinessTableName, object, object, number, number]>([
   },
 )
 
-it('restores in small batches and reports the progress', async () => {
+it('restores deleted rows in small batches, and reports the progress', async () => {
   vi.useFakeTimers()
   const deletionColumns = { is_deleted: 1, delete_time: visitTime, log_data: '{}' }
   const ids = [1, 2, 3, 4, 5, 6, 7]

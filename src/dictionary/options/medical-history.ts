@@ -21,7 +21,7 @@ function createFamilyHistoryOptions(relativeCode: string): OptionItem[] {
 
 /**
  * The first two digits of a code are the type of history, such as "03" for operations. Only the built-in drug allergies
- * have simple codes.
+ * have codes without this prefix.
  */
 export const medicalHistoryOptions = {
   /** Past illnesses. */

@@ -1,5 +1,5 @@
 /** A question or one of its five answers, in the questionnaire about an elderly resident's constitution. */
-export interface QuestionCell {
+export interface ConstitutionTableCell {
   /** 1 for the question, 2 to 6 for its answers. The score of an answer is its `id` minus 1. */
   id: number
   /** Key under which the record stores the answer's text. */
@@ -84,16 +84,17 @@ const CONSTITUTION_QUESTIONS: ConstitutionQuestion[] = [
 ]
 
 /** A row for each question, with its cells in the order of `headerList`. */
-export const questionList: QuestionCell[][] = CONSTITUTION_QUESTIONS.map(([field, text, answers], i) =>
-  headerList.map((column) => {
-    const answerTextKey = `${field}Result`
-    if (column.id === 1) return { ...column, type: answerTextKey, title: `(${i + 1})${text}` }
-    const answerText = answers?.[column.id - 2]
-    return {
-      ...column,
-      type: answerTextKey,
-      flag: `${field}Score`,
-      ...(answerText && { title: answerText, desc: answerText }),
-    }
-  }),
+export const questionList: ConstitutionTableCell[][] = CONSTITUTION_QUESTIONS.map(
+  ([field, text, answers], i) =>
+    headerList.map((column) => {
+      const answerTextKey = `${field}Result`
+      if (column.id === 1) return { ...column, type: answerTextKey, title: `(${i + 1})${text}` }
+      const answerText = answers?.[column.id - 2]
+      return {
+        ...column,
+        type: answerTextKey,
+        flag: `${field}Score`,
+        ...(answerText && { title: answerText, desc: answerText }),
+      }
+    }),
 )

@@ -2,7 +2,7 @@ import { formatDate } from '@/common/dates'
 import { editRow, findModel, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
-import type { DetailQuery, DetailResolver, DetailTarget } from '@/navigation/detail-resolver'
+import type { DetailResolver, DetailResolverContext, DetailTarget } from '@/navigation/detail-resolver'
 import { platform } from '@/platform'
 import { describeHouseholdMembership, HOUSEHOLD_HEAD_CONDITION, parseHousehold } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
@@ -45,7 +45,7 @@ export function buildDeletedFamilyFileSummary(row: Partial<HouseholdTableRow>) {
 /** Asks the doctor whether to restore the deleted household, or which one if there are several. */
 async function askWhichToRestore(
   deletedRows: HouseholdTableRow[],
-  { ask }: DetailQuery,
+  { ask }: DetailResolverContext,
 ): Promise<HouseholdTableRow | undefined> {
   const [firstRow] = deletedRows
   if (deletedRows.length === 1 && firstRow) {

@@ -43,13 +43,25 @@ const relayFailure = (reason: string) => async () =>
 const failToFetch = () => Promise.reject(new TypeError('Failed to fetch'))
 
 it.each([
-  ['the host is away', failToFetch, true, /request:fail/, 'may have arrived'],
+  ['the host is unreachable', failToFetch, true, /request:fail/, 'may have arrived'],
   ['the device is offline', failToFetch, false, /request:fail/, 'not sent'],
-  ['the server is away', relayFailure('unreachable'), true, /unreachable http:\/\/10\.0\.0\.5 /, 'not sent'],
+  [
+    'the server is unreachable',
+    relayFailure('unreachable'),
+    true,
+    /unreachable http:\/\/10\.0\.0\.5 /,
+    'not sent',
+  ],
   ['the connection breaks', relayFailure('no-reply'), true, /request:fail/, 'may have arrived'],
   ['the server is slow', relayFailure('timeout'), true, /request:fail.*timeout/, 'may have arrived'],
   ['the request is too large', relayFailure('too-large'), true, /^数据超过 64 MB$/, 'not sent'],
-  ['the server has moved', relayFailure('not-taken'), true, /^数据超过 64 MB$/, 'not sent'],
+  [
+    'the server redirects the request unprocessed',
+    relayFailure('not-taken'),
+    true,
+    /^数据超过 64 MB$/,
+    'not sent',
+  ],
   ['the reply is too large', relayFailure('reply-too-large'), true, /^数据超过 64 MB$/, 'may have arrived'],
   [
     'the address isn’t allowed',

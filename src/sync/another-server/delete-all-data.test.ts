@@ -7,7 +7,7 @@ import { consumeDataDeletedFlag, deleteAllDataAndRestart, deleteAllDataIfRequest
 
 const LOG_PATH = 'applog/journal-2026-05-01.log'
 
-it('deletes all data of the former residents on the next start, but not if the restart has failed', async () => {
+it('deletes all data when the application restarts, but keeps it if the restart fails', async () => {
   const { documents } = installTestPlatform()
   await prepareDatabase()
   await addModel('profile', { residentName: '王秀英' })

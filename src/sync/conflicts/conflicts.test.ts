@@ -60,7 +60,7 @@ beforeEach(async () => {
   feedback.toasts.length = 0
 })
 
-it('keeps the local members for the next upload, and doesn’t ask again', async () => {
+it('keeps the local members if the doctor prefers them to the server’s shorter list, and doesn’t ask again', async () => {
   await download(wangHousehold, zhangHousehold)
   await resolveFamilyFileMemberShrinkConflicts(
     await downloadConflicts(omitLastMembers(2, wangHousehold), zhangHousehold),

@@ -44,7 +44,7 @@ it('reverts uploaded rows that a complete download didn’t return', async () =>
   expect(rows).toEqual([ids[0], 8].map((itemId) => ({ itemId, isMarked: 1 })))
 })
 
-it('deletes copies of uploaded records', async () => {
+it('deletes uploaded rows that have an unsent copy', async () => {
   const itemId = '1734567890123456789'
   await addModel('profile', [
     { ...uploaded, id: 1, itemId },
@@ -118,7 +118,7 @@ it.each([
   },
 )
 
-it('moves the edits of a household that the server has deleted to the other household of its head', async () => {
+it('moves the edits of a household that the server has deleted to the remaining household of the same head', async () => {
   const serverValues = { fuelType: '2', remark: '2' }
   const createMembers = (...relationships: string[]) => ({
     headCertNum: 'A',

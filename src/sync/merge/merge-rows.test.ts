@@ -194,7 +194,7 @@ it('inserts a downloaded visit if two unsent visits of that day could match it',
 const contract = { certNumId: idNumber, contractDocId: 'D1', residentName: '王秀英' }
 const headCertNum = '33010619610914002X'
 
-it('after an unanswered upload, links a contract to the same resident’s one on the server, not to another one of that day', async () => {
+it('after an unanswered upload, links a contract to the resident’s own on the server, not to another resident’s of that day', async () => {
   const sent = { ...contract, signaTime: '2026-05-01' }
   await addStoredRow('personSign', sent, { ...UNSENT, id: 1 })
   await saveUploadAttempts('personSign', [{ id: 1, sent, fields: ['contractDocId', 'signaTime'] }])
@@ -235,7 +235,7 @@ it.each([
   // The archive's identifier belongs to another resident now.
   { to: headCertNum, residentName: '赵大明', expected: idNumber },
 ])(
-  'leaves unsent visits with the ID number $expected after the archive’s was corrected to $to',
+  'has the ID number $expected in unsent visits after the archive’s was changed to $to',
   async ({ to, residentName = resident.residentName, expected }) => {
     await merge('profile', { id: '1', ...resident }, { id: '2', ...otherResident })
     await merge('followUp', { ...visit, certNumId: idNumber })
@@ -377,7 +377,7 @@ it.each<{ what: string; edit?: StoredRecord; server: StoredRecord; expected: Sto
   expect(await readRows('familyFile')).toEqual(stored)
 })
 
-it('doesn’t add a removed member again after a correction of the name', async () => {
+it('doesn’t add a removed member again after the member’s name was corrected', async () => {
   const householdOfTwo = { ...household, familyMemberList: [resident, otherResident] }
   await addStoredRow('familyFile', householdOfTwo, { id: 1 })
   const householdOfOne = { ...householdOfTwo, familyMemberList: [resident] }

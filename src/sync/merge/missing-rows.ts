@@ -39,12 +39,13 @@ export async function countMissingRowsByGrid(
 }
 
 /**
- * Sets missing rows back to "未上传", marks them with the time, and returns their number. Rows that weren't "已上传" before,
- * and those in handed-over grids, only get a negative mark: the server may have another version. The mark is cleared
- * when the server returns the row again.
+ * Sets missing uploaded rows back to "未上传", marks them with the time, and returns their number.
  *
- * `expectedCondition` matches the rows that this download should have returned, `returnableCondition` those that any
- * download can return.
+ * Missing rows with unsent changes, and all in handed-over grids, only get a negative mark: the server may have another
+ * version of them. The mark is cleared when the server returns the row again.
+ *
+ * @param expectedCondition Matches the rows that this download should have returned.
+ * @param returnableCondition Matches the rows that any download can return.
  */
 export async function revertSyncedOrphansToNotUploaded(
   { table, hasLastTime }: SyncedTable,

@@ -34,8 +34,8 @@ const readGridOwners = (table: string) => ({
 })
 
 /**
- * Saves that an account has received these grids. Returns its earlier grids that are missing now, because a colleague
- * may look after them.
+ * Saves that an account has received these grids. Returns its earlier grids that are missing now: they may have been
+ * handed over to a colleague.
  */
 export function saveGridOwners(table: string, account: string, grids: Iterable<string>): string[] {
   const gridOwners = readGridOwners(table)

@@ -318,7 +318,7 @@ it.each([
   ['the new grid', 'wasn’t uploaded', colleagueAccount],
   ['the former grid', 'was uploaded', ownAccount],
 ])(
-  'doesn’t send an unanswered visit twice after a synchronisation of %s only, if the resident’s move %s',
+  'doesn’t send a visit twice if the synchronisation after its unanswered upload covers only %s, and the resident’s move %s',
   async (_what, move, account) => {
     const visits = await sample.records<StoredRecord>('hypertension')
     const { certNumId, residentName } = visits.find((one) => getDoctorIndex(one) === 0)!
@@ -568,7 +568,7 @@ it('requests no numbers for households that the server already has', async () =>
   expect(await requeueHeadsWithoutHouseNumber()).toEqual([])
 })
 
-it('keeps an edit of an archive that is queued at the same time for its household’s number', async () => {
+it('keeps an edit that is made while the archive is queued again to get a house number', async () => {
   const head = { certNumId: '439921196403194804', residentName: '王秀英' }
   const data = JSON.stringify({ ...head, householderRel: 'y' })
   await addModel('profile', { id: 1, ...head, uploadStatus: '已上传', data })

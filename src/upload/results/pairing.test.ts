@@ -34,19 +34,19 @@ it.each([
     [2, undefined],
   ],
   [
-    'with no record that another result has',
+    'with no record that is already paired',
     [createRecord('A', '2026-05-01')],
     [createResult('A', '2026-05-01'), createResult('A', '2026-05-01')],
     [0, undefined],
   ],
   [
-    'with the last record if it is the last refusal',
+    'with the last unpaired record if it is the only refusal',
     [createRecord('A', '2026-05-01'), createRecord('B', '2026-05-01')],
     [refusal, createResult('A', '2026-05-01')],
     [1, 0],
   ],
   [
-    'with no record if another refusal remains',
+    'with no record if there are several refusals without a key',
     [createRecord('A', ''), createRecord('B', '')],
     [refusal, refusal],
     [undefined, undefined],
@@ -75,7 +75,7 @@ it('pairs a refusal with the record that no other result contains', () => {
   expect(pairs.map(({ sent }) => sent.form.rate)).toEqual(['82', '70'])
 })
 
-it('pairs new records in their order if the results don’t tell them apart', () => {
+it('pairs new records with the same key in their order', () => {
   const records = [createRecord('A', '2026-05-01'), createRecord('A', '2026-05-01')]
   const results = [{ code: '1', ...createResult('A', '2026-05-01') }, createResult('A', '2026-05-01', '7')]
   const { pairs } = pairUploadResults(results, records, keyOf, true)
@@ -90,7 +90,7 @@ it('pairs results without a key by their position only if none is missing', () =
   expect(getPairs([accepted])).toEqual([])
 })
 
-it('creates no key without an ID number, and leaves out an invalid day', () => {
+it('builds no visit key without an ID number, and omits an invalid day from the key', () => {
   expect(buildFollowUpBusinessKey('', '2026-05-01')).toBeUndefined()
   expect(buildFollowUpBusinessKey('A', 'soon')).toBe('fu:A')
 })

@@ -32,12 +32,12 @@ it.each([
   expect(isFailItem(result)).toBe(isRefusal)
 })
 
-it('prefers the reason inside the record’s data', () => {
+it('prefers the refusal reason in a result’s `data` to the one beside it', () => {
   expect(extractUploadFailMsg({ data: { failMsg: 'a' }, failMsg: 'b' })).toBe('a')
   expect(extractUploadFailMsg({ data: { failMsg: '' }, msg: 'c' })).toBe('c')
 })
 
-it('removes surplus results, and keeps the order of the others', () => {
+it('removes repeated results if there are more results than records', () => {
   const refusedResult = { code: '1', failMsg: '证件号不符' }
   expect(omitDuplicateResults([acceptedResult, acceptedResult, refusedResult, acceptedResult], 3)).toEqual([
     acceptedResult,

@@ -188,10 +188,10 @@ it.each([
 })
 
 it.each([
-  ['takes over its ID number if that was corrected elsewhere', certNumId, '330106197011230030'],
-  ['keeps its ID number if that was corrected here', '330106195203080029', certNumId],
+  ['takes over an ID number that was corrected elsewhere', certNumId, '330106197011230030'],
+  ['keeps an ID number that was corrected on this device', '330106195203080029', certNumId],
 ])(
-  'removes the server’s identifier from an archive that another one has replaced there, and %s',
+  'removes the server identifier of an archive that another one has replaced on the server, and %s',
   async (_what, lastServerNumber, expected) => {
     const { id } = serverValues
     const form = { certNumId, residentName: '王秀英', phoneNum: '1' }
