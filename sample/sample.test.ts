@@ -71,14 +71,14 @@ it('rejects a wrong password', async () => {
   })
 })
 
-it('sends records in pages, with their identifiers as numbers of 19 digits', async () => {
+it('sends records in pages, and their identifiers as 19-digit numbers', async () => {
   expect(await post(FOLLOW_UPS_PATH, { current: 1, size: 100 })).toMatch(/"id":\d{19}[,}]/)
   const visits = await fetchVisits()
   expect(visits.length).toBeGreaterThan(200)
   expect(new Set(visits.map(({ id }) => id)).size).toBe(visits.length)
 })
 
-it('updates a record with a known identifier, and gives a new record its own', async () => {
+it('updates a record with a known identifier, and assigns an identifier to a new one', async () => {
   const visitsBefore = await fetchVisits()
   const [storedVisit] = visitsBefore
   const changedVisit = { ...storedVisit, rate: '99' }
@@ -114,7 +114,7 @@ it('keeps a drug until the device reports it as removed', async () => {
   ])
 })
 
-it('refuses single records and shuffles the results if a rule says so', async () => {
+it('simulates refused records and shuffled results on request', async () => {
   const [firstVisit, ...otherVisits] = await fetchVisits()
   const secondVisit = otherVisits.find(({ certNumId }) => certNumId !== firstVisit?.certNumId)
   await sendControl([
@@ -262,7 +262,7 @@ it.each<UploadCase>([
   },
 )
 
-it('gives two contracts with the same signing time different numbers', async () => {
+it('assigns different numbers to two contracts with the same signing time', async () => {
   const sendContracts = async (...contractFormList: JsonRecord[]) => {
     const familyList = [{ ...household, contractFormList }]
     const { data } = await callServer<Result[]>('upload/contract/appUploadFamform', {
@@ -280,7 +280,7 @@ it('gives two contracts with the same signing time different numbers', async () 
   )
 })
 
-it('can omit grids and household members, and return empty entries, repeated pages and twins', async () => {
+it('simulates missing grids and members, empty entries, repeated pages, and duplicate households and contracts', async () => {
   await sendControl({ path: FOLLOW_UPS_PATH, answer: 'no-grid', times: 1 })
   expect((await fetchVisits()).filter((visit) => !visit.divisionId)).toHaveLength(10)
   const fetchHouseholds = async (current = 1) =>

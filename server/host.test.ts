@@ -135,7 +135,7 @@ it('accepts the server address as a query parameter, as versions before 20261226
 it.each([
   ['an origin that isn’t allowed', () => relay(`${forbiddenUrl}/`), 403, 'refused'],
   [
-    'an allowed origin as the user name of another address',
+    'an address that contains an allowed origin only as its user name',
     () => relay(`${platformUrl}@evil.example/`),
     403,
     'refused',
@@ -211,7 +211,7 @@ laPcFovuXrDXS1dO/wXBGkQ6VttHmam/64s=
 -----END CERTIFICATE-----`,
 }
 
-it('reports an unreachable server, but only by its origin', async () => {
+it('logs only the origin of an unreachable server, without the path and query', async () => {
   const untrustedServer = createSecureServer(certificate)
   const silentServer = createRawServer()
   const [untrustedUrl, silentUrl] = (await Promise.all([listen(untrustedServer), listen(silentServer)])).map(
@@ -250,7 +250,7 @@ it('reports an unreachable server, but only by its origin', async () => {
   silentServer.close()
 })
 
-it('names the new address when an upload is redirected, and doesn’t contact it', async () => {
+it('doesn’t follow the redirect of an upload, but returns an error with the new address', async () => {
   const upload = await relay(`${platformUrl}/renamed`, { method: 'POST', body: 'x' })
   const { message } = await upload.json()
   expect(upload.headers.get('x-relay-error')).toBe('not-taken')
@@ -265,7 +265,7 @@ it.each([
     { 'x-relay-id': 'two', 'x-request-id': 'a' },
     { 'x-relay-id': 'two', 'x-request-id': 'b' },
   ],
-  [', sent by a version before 2026122902', { 'x-request-id': 'three' }, { 'x-request-id': 'three' }],
+  [', also for versions before 2026122902', { 'x-request-id': 'three' }, { 'x-request-id': 'three' }],
 ])('forwards a request only once if the browser repeats it%s', async (_case, first, second) => {
   const sendOrder = (headers: Record<string, string>) =>
     relay(`${platformUrl}/order`, { method: 'POST', headers, body: '{}' })
@@ -287,7 +287,7 @@ it('tells a reverse proxy to cache nothing', async () => {
   for (const { headers } of await Promise.all(replies)) expect(headers.get('x-accel-expires')).toBe('0')
 })
 
-it('streams more requests at once than fit into the memory limit', async () => {
+it('streams concurrent requests that together exceed the memory limit', async () => {
   const upload = async () =>
     (await relay(`${platformUrl}/length`, { method: 'POST', body: 'x'.repeat(900) })).text()
   expect(await Promise.all(Array.from({ length: 20 }, upload))).toEqual(Array(20).fill('900'))
@@ -313,7 +313,7 @@ it('delays replies while the memory limit is reached', async () => {
   await smallBudgetHost.close()
 })
 
-it('drops a stalled device, so that other devices get their replies', async () => {
+it('disconnects a device that stops reading its reply, so that other devices get theirs', async () => {
   const hostWithBudget = await startHost({
     folder,
     port: 0,
@@ -372,7 +372,7 @@ it('forwards no body with a GET, because the server would read it as another req
   expect(platformRequestPaths).not.toContain('/hidden')
 })
 
-it('lets the page load only its own files, and a server reply load nothing', async () => {
+it('allows pages to load only files of the host, and forwarded replies to load nothing', async () => {
   const pageHeaders = (await fetch(host.url)).headers
   expect(pageHeaders.get('content-security-policy')).toContain(
     "default-src 'self'; script-src 'self' 'wasm-unsafe-eval';",

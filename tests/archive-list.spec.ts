@@ -14,9 +14,7 @@ test.describe('on a phone', () => {
   test.use(phoneOptions)
   const { width, height } = phoneOptions.viewport
 
-  test('keeps a corrected archive’s place in the list, and uploads and deletes the archive', async ({
-    page,
-  }) => {
+  test('keeps a corrected archive in its place in the list, uploads it, and deletes it', async ({ page }) => {
     test.slow()
     await openList(page, '个人档案')
     await expect(rows(page)).toHaveCount(20)

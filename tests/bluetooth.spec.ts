@@ -7,7 +7,7 @@ test.use({ ...bluetoothOptions, ...newDeviceOptions })
 const PRESSURE_SERVICE_UUID = '00001810-0000-1000-8000-00805f9b34fb'
 const PRESSURE_READING_UUID = '00002a35-0000-1000-8000-00805f9b34fb'
 
-test('receives readings from a selected monitor, and reconnects after the monitor was off and after a restart', async ({
+test('receives readings from a selected monitor, and reconnects after the monitor or the application was restarted', async ({
   page,
   host,
 }) => {

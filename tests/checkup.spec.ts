@@ -49,7 +49,7 @@ test('records check-ups one after another, and uploads them', async ({ page, sam
     await tapSave(page)
   })
 
-  await test.step('begin a blank check-up, and don’t save it at a second tap', async () => {
+  await test.step('begin a blank check-up after the save, and don’t save it with a second tap', async () => {
     await expect(field(page, '居民姓名').getByRole('combobox')).toHaveValue('')
     await tapSave(page)
     await expect(checkupTabs.first()).toBeInViewport({ ratio: 1 })

@@ -18,7 +18,7 @@ const selectOption = (page: Page, name: string, text: string) =>
 const encodeBreath = (fev1: string, fvc: string) =>
   [...`#db_ax_fvc,1,412,${fev1},${fvc},,,,,,,,,,,,,81,da\r\n`].map((letter) => letter.charCodeAt(0))
 
-test('creates a COPD visit from a hypertension visit, with lung values from before and after the drug', async ({
+test('creates a COPD visit from a hypertension visit, with lung values from before and after the bronchodilator', async ({
   page,
   sample,
 }) => {
@@ -61,7 +61,7 @@ test('creates a COPD visit from a hypertension visit, with lung values from befo
     await expect(totalScore).toContainText('18')
   })
 
-  await test.step('enter a reading from before the drug', async () => {
+  await test.step('enter a reading from before the bronchodilator', async () => {
     await devicePanel.getByRole('button', { name: '查找设备' }).tap()
     await expect(devicePanel.getByText('已连接', { exact: true })).toBeVisible()
     // A reading right after the connection may belong to the former resident, so it isn't entered.
@@ -75,7 +75,7 @@ test('creates a COPD visit from a hypertension visit, with lung values from befo
     await expect(input(page, '舒张后FEV1(L)')).toHaveValue('')
   })
 
-  await test.step('enter a reading from after the drug', async () => {
+  await test.step('enter a reading from after the bronchodilator', async () => {
     // Two readings raise two questions. A double tap answers only the first one.
     await spirometer.report(SPIROMETER_SERVICE_UUID, SPIROMETER_READING_UUID, encodeBreath('1.4', '3.1'))
     await spirometer.report(SPIROMETER_SERVICE_UUID, SPIROMETER_READING_UUID, encodeBreath('2.24', '3.3'))

@@ -102,7 +102,7 @@ test('creates a diabetes visit from a hypertension visit, and switches between t
   })
 })
 
-test('begins the visit after a missed visit with today’s date and no outcome', async ({ page }) => {
+test('creates a visit with today’s date and no outcome after the resident was missed', async ({ page }) => {
   await openList(page, '糖尿病随访')
   // The last resident in the list was visited long before yesterday.
   await topPage(page).getByRole('row').last().getByRole('button', { name: '新建' }).tap()
@@ -141,7 +141,7 @@ test('begins the visit after a missed visit with today’s date and no outcome',
   await expect(outcomeOption('继续随访')).not.toBeChecked()
 })
 
-test('handles a tap while a disappearing error message moves the page', async ({ page }) => {
+test('selects the tapped option even if a disappearing error message moves the page', async ({ page }) => {
   await openList(page, '糖尿病随访')
   await topPage(page).getByRole('button', { name: '新建' }).first().tap()
   const [weightInput, bmiInput] = [

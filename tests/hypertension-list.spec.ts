@@ -103,7 +103,7 @@ test('ignores a late reply about another resident', async ({ page, sample }) => 
 test.describe('on a phone', () => {
   test.use(phoneOptions)
 
-  test('doesn’t confirm a deletion with the second half of a double tap', async ({ page }) => {
+  test('doesn’t confirm a deletion with the second tap of a double tap', async ({ page }) => {
     await page.clock.install()
     await openVisitList(page)
     const deleteDialog = page.getByRole('dialog').filter({ hasText: '是否删除' })
@@ -145,7 +145,7 @@ test.describe('on a phone', () => {
     await expect(confirmButton).toBeHidden()
   })
 
-  test('ignores a tap that was made before the record appeared', async ({ page, context }) => {
+  test('ignores a delayed tap that was made before the record appeared', async ({ page, context }) => {
     await openVisitList(page)
     // In seconds, as in touch events.
     const tapTime = await page.evaluate(() => (performance.timeOrigin + performance.now()) / 1000)

@@ -85,7 +85,7 @@ test.describe('on a phone', () => {
     await expect(syncForm(page).getByRole('listitem')).toHaveText('个人档案完成')
   })
 
-  test('offers to rebuild the tables after a double tap on the form’s title, but not on the button in the same place', async ({
+  test('offers to rebuild the tables after a double tap on the form’s title, but not after one on the button that opens the form', async ({
     page,
   }) => {
     // At this size, the form's title appears at the place of the button.

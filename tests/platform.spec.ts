@@ -15,7 +15,7 @@ async function openWorkbench(page: Page): Promise<void> {
   await page.waitForFunction(() => window.workbench)
 }
 
-test('stores a value that is set right before a reload, but no changes to a returned list', async ({
+test('stores a value that is set right before a reload, but ignores changes to a list that was read from the storage', async ({
   page,
 }) => {
   await openWorkbench(page)

@@ -8,7 +8,7 @@ import { fetchServerRecords } from './support/sample'
 // Uses a new device, because a prepared one already has the visits that this test pulls.
 test.use(newDeviceOptions)
 
-test('pulls a resident’s records and several days’ check-ups from the list of archives', async ({
+test('pulls a resident’s records, and the check-ups of several days, from the server', async ({
   page,
   host,
   sample,

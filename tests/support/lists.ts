@@ -32,7 +32,6 @@ export async function switchToList(page: Page, listName: string): Promise<void> 
   await expect(page).toHaveTitle(new RegExp(`^${listName}列表`))
 }
 
-/** Starts the application and opens a list. */
 export async function openList(page: Page, listName: string): Promise<void> {
   await openApp(page)
   await openListFromHome(page, listName)

@@ -28,7 +28,7 @@ export async function runSync(
   await expect(page.getByRole('dialog', { name: '同步进度' })).toBeHidden()
 }
 
-/** Synchronises without a failure, and closes the form. */
+/** Synchronises, expects every part to succeed, and closes the form. */
 export async function synchronise(
   page: Page,
   credentials: Credentials,

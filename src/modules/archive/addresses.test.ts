@@ -120,7 +120,7 @@ it.each<[what: string, entered: [key: string, text: string][]]>([
   expect(form.record).toMatchObject({ currentAdd: permanentAdd, addressNumber: homePlaceNumber })
 })
 
-it('appends the door number to an address that lacks it, also after a typo', () => {
+it('appends the door number to an address that lacks it, even after a typo in the number', () => {
   const form = createForm({ currentAdd: '南村3号', addressNumber: '3号', currentAddRegionText: '南村' })
   enter(form, 'currentAdd', '西村')
   for (const text of ['3', '', '3', '3号']) enter(form, 'addressNumber', text)
@@ -141,7 +141,7 @@ it('removes the door number when the resident moves, and doesn’t restore it af
   expect(formWithoutRegion.record.addressNumber).toBe('')
 })
 
-it('keeps a door number that both addresses share when a typo is corrected', () => {
+it('keeps the door number that both addresses share while a typo in one of them is corrected', () => {
   const record = {
     permanentAdd: '东岭村20号',
     homePlaceNumber: '20号',
@@ -153,7 +153,7 @@ it('keeps a door number that both addresses share when a typo is corrected', () 
   expect(form.record).toMatchObject(record)
 })
 
-it('copies the selected village to the current address until the doctor enters another one there', () => {
+it('copies the selected village to the current address until the doctor enters another address there', () => {
   const form = createForm({ currentAdd: '', addressNumber: '' })
   enter(form, 'permanentAdd', '柳')
   const selectVillage = (villageName: string) =>
@@ -165,7 +165,7 @@ it('copies the selected village to the current address until the doctor enters a
   expect(form.record).toMatchObject({ permanentAdd: '柳河村', currentAdd: '阳光小区' })
 })
 
-it('removes the region codes of the former village', () => {
+it('removes the former village’s region codes when another village is selected', () => {
   const formerCodes = { permanentRegionCodes: ['A', 'A1'], permanentVillageCode: 'A1' }
   const form = createForm({
     ...formerCodes,
@@ -205,7 +205,7 @@ it.each([
   expect(form.record).toMatchObject({ townCode, villageCode: 'N1' })
 })
 
-it('clears the copied address when the typed one is deleted again', () => {
+it('clears the current address when the permanent address that was copied there is deleted', () => {
   const form = createForm({ permanentAdd: '', currentAdd: '' })
   for (const text of ['东岭村', '']) enter(form, 'permanentAdd', text)
   expect(form.record).toMatchObject({ permanentAdd: '', currentAdd: '' })

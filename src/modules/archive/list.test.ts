@@ -72,8 +72,8 @@ it.each<[string, Partial<ArchiveFilters>, number[]]>([
   ['a part of an ID number', { searchText: '10023' }, [3]],
   ['residents with a disease', { specPopClass: '1' }, [1]],
   ['residents with either of two diseases', { specPopClass: '3' }, [1, 2]],
-  ['complete archives with a rate of 100 or 100.00', { ziliaoStatus: '1' }, [1, 2]],
-  ['incomplete archives that have a rate', { ziliaoStatus: '2' }, [3]],
+  ['complete archives, with a stored completeness of 100 or 100.00', { ziliaoStatus: '1' }, [1, 2]],
+  ['incomplete archives with a stored completeness', { ziliaoStatus: '2' }, [3]],
   ['no archives in another grid', { divisionId: '02' }, []],
 ])('finds %s', async (_, filters, ids) => {
   const { rows, total } = await readRows(filters)

@@ -39,8 +39,8 @@ const storedArchive = {
 const getIds = (list: unknown) => (list as { id?: string }[]).flatMap(({ id }) => id ?? [])
 
 it.each([
-  ['with the dictionary', diseases],
-  ['before the dictionary is downloaded', []],
+  ['with the dictionary of diseases', diseases],
+  ['before the dictionary of diseases is downloaded', []],
 ])('keeps all rows of the medical history when an archive is saved %s', (_, dictionaryDiseases) => {
   const savedArchive = formToArchive(archiveToFields(storedArchive, dictionaryDiseases), dictionaryDiseases)
   expect(getIds(savedArchive.basicInfoHistoryList).sort()).toEqual(['H0', 'H1', 'H2', 'S0', 'S1', 'S2'])
@@ -66,7 +66,7 @@ it.each([
   expect(fields[getDiseaseKeys('0202').tick]).toBe(isTicked)
 })
 
-it('saves a deselected disease as absent, and adds what the doctor has entered', () => {
+it('saves a deselected disease as absent, and adds entered diseases, injuries and family history', () => {
   const fields = archiveToFields(storedArchive, diseases)
   const hypertensionKeys = getDiseaseKeys('0202')
   const otherDiseaseKeys = getDiseaseKeys('0299')

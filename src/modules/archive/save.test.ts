@@ -56,7 +56,7 @@ it.each([
   expect(form.respDocName).toBe(respDocName)
 })
 
-it('creates the household and the first visits only once', async () => {
+it('creates an archive’s household and first visits only once', async () => {
   await addModel('followUp', { id: 1, type: 2, certNumId: LI.certNumId.toLowerCase() })
   const firstResult = await updateRecordsAfterSave(archive, ['hypertension', 'diabetes'])
   expect(firstResult).toEqual({ done: ['已新建家庭档案', '已创建高血压随访'], failed: [] })
@@ -78,7 +78,7 @@ it('creates the household and the first visits only once', async () => {
   })
 })
 
-it('copies only changed values to the household, and creates no second one if the resident’s household has another head', async () => {
+it('copies only changed values from an archive to its household, and creates no second household if another resident is the head', async () => {
   const householdValues = {
     familyPhone: '137',
     detailAddr: '东岭村1号',
@@ -112,7 +112,7 @@ it.each([
   ['9号', '9号'],
   ['', ''],
 ])(
-  'updates the household’s door number only if it was the one of its head: %j becomes %j',
+  'updates the household’s door number only if it was the same as its head’s: %j becomes %j',
   async (famAddrNo, expectedNumber) => {
     const data = JSON.stringify({ famAddrNo, familyMemberList: [LI] })
     await addModel('familyFile', { id: 1, headCertNum: LI.certNumId, data })
@@ -140,7 +140,7 @@ it.each([
   },
 )
 
-it('takes over the household that the server returns if the archive hasn’t changed', async () => {
+it('stores the household that the server returns for an uploaded archive', async () => {
   expect((await updateRecordsAfterSave(archive, [], archive)).done).toEqual(['已新建家庭档案'])
   const family = { houseNum: 'H1', headCertNum: LI.certNumId, familyPhone: '137', familyMemberList: [LI, {}] }
   const uploadResult = {
@@ -164,7 +164,7 @@ it('finds the household that the server created under the former ID number of it
   ])
 })
 
-it('reports a failed step and runs the others', async () => {
+it('reports an update that fails after an archive is saved, and continues with the others', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await addModel('familyFile', { id: 1 })
   installTestPlatform()

@@ -116,7 +116,7 @@ it('removes suggested scale readings when the doctor enters another resident', a
   expect(form.suggestions).toEqual({})
 })
 
-it('fills in only the usual answers of a template, which replace those of the last template, but not what the doctor typed', () => {
+it('applies only the common answers of a template, replacing those of the last template but not what the doctor entered', () => {
   const smokingKey = 'lifeData.lifeSmoke'
   const answers = {
     ...createBlankCheckup(),
@@ -229,7 +229,7 @@ it('sets the assessment to abnormal with the first finding, but keeps what the d
   expect(['血压高', '', '杂音'].map(enterFinding)).toEqual(['1', '1', '2'])
 })
 
-it('shows an unanswered assessment as such, converts time units of drugs, and uploads no blank rows', () => {
+it('shows missing assessments as “未评估”, converts the time units of drugs, and uploads no blank rows', () => {
   expect(['', '2'].map(getSelfCareLevelName)).toEqual(['未评估', '轻度依赖(4-8分)'])
   // Some drugs in the library have the time unit as a text instead of a code.
   expect(['日', '3', undefined].map(toTimeUnitCode)).toEqual(['5', '3', ''])

@@ -77,7 +77,7 @@ it('deletes an interrupted check-up of the same resident and day, unless it has 
   expect(readInterruptedForms().map(({ key }) => key)).toEqual(['interrupted:3', 'interrupted:2'])
 })
 
-it('hides a damaged section and keeps its text until the doctor fills it in again', async () => {
+it('shows a damaged section as blank, and keeps its stored text until the doctor fills it in again', async () => {
   const skinKey = 'peData.peOrgan.skin'
   const blankRecord = createBlankCheckup()
   const { id } = await saveCheckup({

@@ -78,7 +78,7 @@ it.each<[answers: string, record: FormRecord, bodyType: string, scores: number[]
   expect(getResults(record)).toEqual({ bodyType, verdicts: expectedVerdicts })
 })
 
-it('has presets whose answers lead to the constitution in their title', () => {
+it('has preset templates whose answers lead to the constitution in their titles', () => {
   installTestPlatform()
   const evaluatedPresets = readTemplates().map((template) => [
     template.titleml,

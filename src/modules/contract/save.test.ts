@@ -39,7 +39,7 @@ it('stores a new contract with the resident’s current grid, but keeps the grid
   expect((await Promise.all(saves)).map(({ record }) => record.divisionId)).toEqual(['new', 'old'])
 })
 
-it('copies the last contract with the services and telephone numbers that are now current', async () => {
+it('copies the last contract, and updates its services and telephone numbers', async () => {
   installTestPlatform()
   await openDatabase()
   for (const table of ['personSign', 'profile']) await initTable(table)

@@ -85,7 +85,7 @@ it('keeps a population class that a service has added only while the service is 
   expect([selectServices('5'), selectServices('5,4'), selectServices('5')]).toEqual(['05', '05,04', '05'])
 })
 
-it('keeps the values for a new resident when the ID number is corrected', () => {
+it('keeps entered values when a new resident’s ID number is corrected', () => {
   const { form, resident } = openContract({})
   form.fill({ certNumId: OTHER_ID_NUMBER, phone: '138' })
   resident.onNumberTyped(OTHER_ID_NUMBER)
@@ -93,14 +93,14 @@ it('keeps the values for a new resident when the ID number is corrected', () => 
   expect(form.record.phone).toBe('138')
 })
 
-it('keeps the first digits of a new ID number that are typed right after the name', () => {
+it('keeps the first digits of an ID number that the doctor types right after another name', () => {
   const { form, resident } = openContract({ ...LI, ...knownDetails })
   form.fill({ residentName: '王伟', certNumId: '110' })
   resident.onNameTyped('王伟')
   expect(form.record).toMatchObject({ ...emptyDetails, certNumId: '110' })
 })
 
-it('offers every service in the contract, even for another population class and after it is deselected', () => {
+it('keeps offering the contract’s services, even those for other population classes and deselected ones', () => {
   const { form, resident } = openContract({ ...LI, residentType: '05', serverPackage: '5,3,9' })
   setCachedConfig('serviceData', {
     ccspList: ['3', '4', '5'].map((number) => createPackage(`0${number}`, number)),

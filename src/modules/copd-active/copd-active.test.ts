@@ -27,26 +27,26 @@ const toFormRecord = (data: FormRecord) =>
 
 it.each<[what: string, stored: FormRecord, form: FormRecord, storedAgain: FormRecord]>([
   [
-    'dates and the doctor have other keys, and unknown keys stay',
+    'translates the keys of the dates and the doctor, and keeps unknown keys',
     { visitDate: '2026-05-01', nextDate: '2026-06-01', visitDoctor: '88', visitId: '7', other: 1 },
     { followupDate: '2026-05-01', nextFlupDate: '2026-06-01', flupDocId: '88', visitWay: '1' },
     { visitDate: '2026-05-01', nextDate: '2026-06-01', visitDoctor: '88', visitId: '7', other: 1 },
   ],
   [
-    'details prove a hospital stay and a new disease',
+    'infers a hospital stay and a new disease from their details',
     { hospDay: '3', comorBidityFlag: '其他', comorBidityDesc: '哮喘' },
     { isHosp: '1', isNewComorbidity: '1', isLost: '2' },
     { hospDay: '3', comorBidityFlag: '其他', comorBidityDesc: '哮喘' },
   ],
-  ['a hospital stay of 0 days is none', { hospDay: '0' }, { isHosp: '2' }, { hospDay: '' }],
+  ['treats a hospital stay of 0 days as none', { hospDay: '0' }, { isHosp: '2' }, { hospDay: '' }],
   [
-    'no reason is needed if the resident wasn’t reached',
+    'accepts a missing reason if the resident wasn’t reached',
     { isLost: '1', noVisitReason: '' },
     { isLost: '1' },
     { isLost: '1' },
   ],
   [
-    'diseases that didn’t get worse are cleared',
+    'clears the list of worsened comorbidities if none got worse',
     { condWorsenCheck: '2', adSymptoms: '感染' },
     { condWorsenCheck: '2' },
     { adSymptoms: '' },
@@ -59,7 +59,7 @@ it.each<[what: string, stored: FormRecord, form: FormRecord, storedAgain: FormRe
   expect(savedRecord).not.toHaveProperty('followupDate')
 })
 
-it('copies an earlier visit without its events and the identifiers of its drugs', () => {
+it('copies an earlier visit without events such as a hospital stay, and without the identifiers of drugs', () => {
   const drug = { drugNames: '沙丁胺醇', oneDosage: '2' }
   const copdDrugList = [{ ...drug, id: '1', medicineId: '88', visitId: '7' }]
   const eventValues = {
@@ -143,7 +143,7 @@ it.each<[key: string, record: FormRecord, isRequired: boolean]>([
   ['comorBidityFlag', { isNewComorbidity: '1' }, true],
   ['comorBidityFlag', { isNewComorbidity: '1', comorBidityFlag: '感染' }, false],
   ['comorBidityFlag', { isNewComorbidity: '2' }, false],
-])('requires %s with %j: %s', (key, record, isRequired) => {
+])('requires the field %s in a visit with %j: %s', (key, record, isRequired) => {
   expect(openForm(record).isRequired(key)).toBe(isRequired)
 })
 

@@ -57,17 +57,27 @@ const serverQuestionnaire = {
 }
 
 it.each<[string, SetOptions, title: string, threshold: number | undefined]>([
-  ['with a questionnaire', { copdScreeningQuestionnaire: serverQuestionnaire }, '问题1', undefined],
   [
-    'with a questionnaire among the options',
+    'the questionnaire from the settings',
+    { copdScreeningQuestionnaire: serverQuestionnaire },
+    '问题1',
+    undefined,
+  ],
+  [
+    'the questionnaire from the settings’ list of options',
     {
       appOptionConfig: [{ key: 'copdScreeningQuestionnaire', value: serverQuestionnaire }],
     } as unknown as SetOptions,
     '问题1',
     undefined,
   ],
-  ['without questions', { copdScreeningQuestionnaire: { pageTitle: '问卷' } }, '您的年龄？', 16],
-])('creates a questionnaire from settings %s', (_, settings, title, threshold) => {
+  [
+    'the default questionnaire if the one from the settings has no questions',
+    { copdScreeningQuestionnaire: { pageTitle: '问卷' } },
+    '您的年龄？',
+    16,
+  ],
+])('creates %s', (_, settings, title, threshold) => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const questionnaire = createScreeningQuestionnaire(settings)
   expect(questionnaire.questions[0]!.title).toBe(title)

@@ -36,7 +36,7 @@ it.each<[what: string, query: PageQuery, isFirst: boolean, record: FormRecord]>(
   expect(openedVisit).toMatchObject({ isFirst, record: expectedValues })
 })
 
-it('replaces a measurement as a whole if the second visit of the day changed a part of it', () => {
+it('replaces a whole measurement of the day’s first visit if the second one changed a part of it', () => {
   const origin = { text: '9月1日', day: '2026-09-01' }
   const carriedOverValues = {
     bloodPressure: '150',
@@ -85,8 +85,8 @@ it('copies the referral method and side effects, but no hospital stay or drug ch
 })
 
 it.each([
-  ['updates the date in a new visit', false, '2026-06-01'],
-  ['keeps the date in a stored visit', true, '2026-05-20'],
+  ['updates the examination date of a new visit', false, '2026-06-01'],
+  ['keeps the examination date of a stored visit', true, '2026-05-20'],
 ])('%s when a chest X-ray finding is extended', (_, editing, drctDate) => {
   const form = useForm({ definition: copdVisit.form, record: {}, settings: () => ({}), state: { editing } })
   const record = { followupDate: '2026-06-01', drctDate: '2026-05-20', drctJg: '两肺纹理增多' }
@@ -95,7 +95,7 @@ it.each([
   expect(form.record.drctDate).toBe(drctDate)
 })
 
-it('clears a description from the first visit of the day if the second one denies side effects', () => {
+it('clears the description of side effects from the day’s first visit if the second one denies them', () => {
   const firstVisit = { hxyyblfy: '9', hxyyblfy_other: '全身皮疹', adSymptoms: '10', adSymptomsOther: '痛风' }
   const form = useForm({ definition: copdVisit.form, record: firstVisit, settings: () => ({}) })
   form.fill({ hxyyblfy: '1', hxyyblfy_other: '' })

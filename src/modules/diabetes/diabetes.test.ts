@@ -46,7 +46,7 @@ it.each<[key: string, value: string, settings: FormRecord, result: FormRecord]>(
   ['fasBdGluMgRequired', 'false', {}, { fasBdGluMgRequired: false, posBdGluMgRequired: true }],
   ['posBdGluMgRequired', 'true', {}, { fasBdGluMgRequired: true, posBdGluMgRequired: true }],
 ])(
-  'updates the visit class and which glucose values are required, after %s was set to "%s"',
+  'updates the visit class or the required glucose values after %s was set to "%s"',
   (key, value, settings, expectedValues) => {
     expect(enterValue({ followupClass: '2', fasBdGluMgRequired: true }, settings, key, value)).toMatchObject(
       expectedValues,

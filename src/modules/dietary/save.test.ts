@@ -34,7 +34,7 @@ it('removes spaces and hyphens from the archive’s phone number', () =>
     phone: '13911112222',
   }))
 
-it('keeps foods from earlier versions when another field is edited', async () => {
+it('keeps foods in the format of earlier versions when another field is edited', async () => {
   const tcmData = JSON.stringify([
     { foodName: '山药', amount: 50, unit: '4', frequency: '每日2次' },
     { foodName: '薏米', dose: '一把' },

@@ -50,13 +50,13 @@ it.each([
 )
 
 it.each([
-  ['scanned after the last one', '26123000312612300032', '2612300032'],
-  ['scanned before the last one', '26123000322612300031', '2612300032'],
-  ['scanned into the last one', '26123261230003200031', '2612300032'],
+  ['a number scanned after the last one', '26123000312612300032', '2612300032'],
+  ['a number scanned before the last one', '26123000322612300031', '2612300032'],
+  ['a number scanned into the middle of the last one', '26123261230003200031', '2612300032'],
   ['the same number scanned again', '26123000312612300031', '2612300031'],
   ['one more typed digit', '26123000311', undefined],
   ['a corrected digit', '2612300032', undefined],
-  ['a telephone number typed after it', '261230003113800138000', undefined],
+  ['a telephone number typed after the exam number', '261230003113800138000', undefined],
 ])('distinguishes scanned exam numbers from typed changes: %s', (_, value, scannedNumber) => {
   expect(extractInsertedNumber(value, '2612300031')).toBe(scannedNumber)
 })
@@ -172,7 +172,7 @@ it.each<
   },
 )
 
-it('clears the findings of a replaced trace, but keeps those that were entered since', () => {
+it('clears the findings of a replaced ECG trace, but keeps those that the doctor enters afterwards', () => {
   const form = useForm({ definition: createExamFormDefinition(ecgForm), record: {}, settings: () => ({}) })
   loadExam(ecgForm, form, { ...traceFindings, pictPath: '' })
   replaceTrace(form, 'data:1')

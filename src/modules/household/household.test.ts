@@ -84,7 +84,7 @@ it.each<[when: string, earlierContracts: FamilyContract[], expectedStart: string
   expect(nextContract).not.toHaveProperty('no')
 })
 
-it('keeps each member’s contract line, even if a name is shared or was corrected', () => {
+it('assigns contract lines to the right members, even if a name is shared or was corrected', () => {
   const earlierContract = createContract(
     '2022-06-01',
     '2023-06-01',
@@ -135,7 +135,7 @@ it('keeps each member’s contract line, even if a name is shared or was correct
   expect(validateContractLines([{ residentName: '王伟', signFlag: 'y' }])).toContain('成员【王伟】')
 })
 
-it('restores a removed member who is added again, but not in contracts that were signed meanwhile', () => {
+it('restores a removed member’s contract lines when the member is added again, except in contracts signed meanwhile', () => {
   const currentContract = {
     ...createContract('2023-06-01', '2024-06-01', createLine(LI, '4'), createLine(WANG, '3')),
     id: '7',
@@ -186,7 +186,7 @@ it.each([
   }
 })
 
-it('creates the next contract without the termination, the former doctor and the deceased head of the last one', () => {
+it('copies the last contract without its termination, its former doctor and the deceased head', () => {
   setCachedConfig('doctorList', [{ doctorNo: 'D2', name: '陈秀兰' }])
   const copiedValues = { signingTeamNo: 'T1', phoneNum: '139', type: '1' }
   const formerAddress = { divisionId: 'G0', homeAddress: '西岭村2号', signingFamQuatity: 3 }
@@ -311,7 +311,7 @@ it('omits services from a new contract if no package contains them any more', ()
   expect(validateContractLines(lines)).toBe('成员【王伟】已开启签约，但尚未选择服务包')
 })
 
-it('corrects the opened contract, even if a synchronisation has moved and numbered it meanwhile', () => {
+it('corrects the opened contract, even if a synchronisation has changed its position and given it a number', () => {
   const openedContract = {
     ...createContract('2024-05-10', '2025-05-10', { ...createLine(LI, '3'), id: 0 }),
     id: 0,
@@ -336,7 +336,7 @@ it('corrects the opened contract, even if a synchronisation has moved and number
   ])
 })
 
-it('resets the upload status only if a value in the server’s list has changed', async () => {
+it('resets the upload status only if a value that the server’s lists show has changed', async () => {
   const emptyVersions = { read: {}, shown: {} }
   const { id, record: firstRecord } = await saveHousehold({
     ...emptyVersions,
@@ -426,7 +426,7 @@ it.each<[what: string, visits: [month: number, visitEffect: string][], status: s
     '已终止管理',
   ],
   [
-    'is followed up again',
+    'is followed up again after care had ended',
     [
       [1, '3'],
       [2, '1'],
@@ -443,7 +443,7 @@ it.each<[what: string, visits: [month: number, visitEffect: string][], status: s
   expect((await loadVisitStatusLookup([WANG]))(WANG, 'diabetes')).toBe(status)
 })
 
-it('ignores visits without a day', async () => {
+it('ignores visits without a date when it determines the visit status', async () => {
   const visit = {
     ...toColumns('commonFollowUp', { certNumId: WANG.certNumId, followupDate: null }),
     data: '{}',
@@ -454,7 +454,7 @@ it('ignores visits without a day', async () => {
   expect((await loadVisitStatusLookup([WANG]))(WANG, 'general')).toBe('已终止管理')
 })
 
-it('finds the visits made this quarter, the kinds that a member needs, and missing or deleted archives', async () => {
+it('finds this quarter’s visits, the kinds of visits that a member needs, and missing or deleted archives', async () => {
   const visit = { certNumId: WANG.certNumId, type: 1 }
   await addModel('followUp', { id: 1, ...visit, followupDate: Date.UTC(2024, 3, 1) })
   await addModel('followUp', {

@@ -95,7 +95,7 @@ it.each([
     ['已上传', '上传失败'],
     [1, 5],
   ],
-])('finds households by their own upload status: %s', async (uploadStatus, ids) => {
+])('filters households by the upload status %s', async (uploadStatus, ids) => {
   for (const [position, status] of ['已上传', '未上传', '', null, '上传失败'].entries()) {
     await addHousehold(position + 1, [], { uploadStatus: status })
   }

@@ -261,23 +261,23 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
   const ENDED_CARE_VALUES = { ...MISSED_VALUES, visitEffect: '3' }
   it.each<[what: string, converted: FormRecord, stored: FormRecord, kind: string, expected: FormRecord]>([
     [
-      'the outcome if the resident was missed before',
+      'replaces the outcome of a missed visit',
       MET_VALUES,
       MISSED_VALUES,
       'diabetes',
       { ...MET_VALUES, noVisitReason: '', hyptensSymptoms: '1' },
     ],
-    ['nothing if care has ended', MET_VALUES, ENDED_CARE_VALUES, 'diabetes', ENDED_CARE_VALUES],
-    ['nothing if the resident was met', MISSED_VALUES, MET_VALUES, 'diabetes', MET_VALUES],
+    ['keeps the outcome if care has ended', MET_VALUES, ENDED_CARE_VALUES, 'diabetes', ENDED_CARE_VALUES],
+    ['keeps the outcome if the resident was met', MISSED_VALUES, MET_VALUES, 'diabetes', MET_VALUES],
     [
-      'measurements that prove that a missed resident was met',
+      'no longer marks the resident as missed if measurements are added',
       { heartRate: '88' },
       MISSED_VALUES,
       'general',
       { visitEffect: '', noVisitReason: '', followupMeth: '1', rate: '88' },
     ],
   ])(
-    'merges a visit for another disease into the stored one of the same day, and takes over %s',
+    'merges a visit for another disease into the stored visit of the same day: %s',
     async (...[, convertedValues, storedValues, kind, expectedValues]) => {
       await addVisit(3, { ...latestVisit, ...TODAYS_DATES, hyptensSymptoms: '', ...storedValues })
       const query = createSwitchQuery({ followupDate: '2024-03-05', ...convertedValues })
@@ -313,7 +313,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     expect(record).toMatchObject(createDrugs(hypertensionDrugsKey, '甘精胰岛素', '氨氯地平'))
   })
 
-  it('saves converted values even if the doctor changed nothing', async () => {
+  it('saves a converted visit even if the doctor changed nothing', async () => {
     const visit = await openPage(createSwitchQuery({ followupDate: '2024-02-01' }))
     await visit.save()
     expect((await readRows())[1]!.form.weight).toBe('66')
@@ -387,7 +387,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     })
   })
 
-  it('keeps the values of the day’s first visit if the second one only copied older ones', async () => {
+  it('doesn’t overwrite the day’s first visit with values copied from an earlier day', async () => {
     const storedValues = { weight: '72', nextFlupDate: '2024-03-18', flupDocId: 'D9', visitEffect: '' }
     await addVisit(3, {
       ...{
@@ -469,7 +469,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     },
   )
 
-  it('saves a missed visit without copied measurements and answers, and copies them into the next visit', async () => {
+  it('omits copied measurements and answers from a missed visit, but copies them into the next one', async () => {
     const { form, save } = await openPage({ type: 'create', id: 2 })
     expect(form.record).toMatchObject({ weight: '70', height: '1' })
     form.fill({ visitEffect: '2', followupMeth: '3', rate: '70' })
@@ -498,18 +498,24 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
   })
 
   it.each<[what: string, otherSigns: string, checkDate: string | null, settings: object, days: string[]]>([
-    ['a finding with its date', '心电图', '2024-01-05', {}, ['2024-01-05', '2024-01-05']],
-    ['the answer “无” with the new visit’s date', '无', '2024-01-05', {}, ['2024-03-05', '2024-04-05']],
-    ['a finding without a date', '心电图', null, {}, ['', '']],
+    ['with its examination date', '心电图', '2024-01-05', {}, ['2024-01-05', '2024-01-05']],
     [
-      'a finding without the date that a setting hides',
+      'with the new visit’s date if the finding is “无”',
+      '无',
+      '2024-01-05',
+      {},
+      ['2024-03-05', '2024-04-05'],
+    ],
+    ['without a date if it had none', '心电图', null, {}, ['', '']],
+    [
+      'without its date if a setting hides that field',
       '心电图',
       '2024-01-05',
       { heightVisit: { checkDate: true } },
       ['', ''],
     ],
   ])(
-    'copies %s into new visits, even after a missed one',
+    'copies the last finding into new visits, even after a missed one: %s',
     async (_, otherSigns, checkDate, settings, expectedDates) => {
       useAppStore().setOptions = settings
       await addVisit(3, { ...latestVisit, followupDate: '2024-02-03', otherSigns, checkDate })
@@ -527,10 +533,15 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
   )
 
   it.each([
-    ['updates a date that was copied with it', '胸片', '2024-01-05', TODAYS_DATES.followupDate],
-    ['keeps a date that the doctor entered', '胸片', '2024-01-20', '2024-01-20'],
-    ['keeps an entered date that equals the earlier one', '眼底出血', '2024-01-05', '2024-01-05'],
-  ])('replaces a finding, and %s', async (_, otherSigns, checkDate, expectedDate) => {
+    ['updates a copied examination date', '胸片', '2024-01-05', TODAYS_DATES.followupDate],
+    ['keeps an examination date that the doctor entered', '胸片', '2024-01-20', '2024-01-20'],
+    [
+      'keeps an entered examination date, even if the earlier visit has the same one',
+      '眼底出血',
+      '2024-01-05',
+      '2024-01-05',
+    ],
+  ])('%s when the doctor enters another finding', async (_, otherSigns, checkDate, expectedDate) => {
     const earlierFinding = { otherSigns: '胸片', checkDate: '2024-01-05', followupDate: '2024-02-03' }
     await addVisit(3, { ...latestVisit, ...earlierFinding })
     await addVisit(4, { ...latestVisit, ...TODAYS_DATES, otherSigns, checkDate })
@@ -544,7 +555,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     }
   })
 
-  it('keeps the blood pressure and class of the day’s first visit if the second one only imported older ones', async () => {
+  it('doesn’t overwrite the blood pressure and class of the day’s first visit with values imported from an earlier day', async () => {
     const storedValues = { systolicPress: '168', diastolicPress: '101', followupClass: '2' }
     await addVisit(3, { ...latestVisit, ...TODAYS_DATES, ...storedValues })
     const { form, save } = await openPage({ type: 'create', id: 2 })
@@ -555,7 +566,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     expect((await readRows()).at(-1)).toMatchObject({ id: 3, form: storedValues })
   })
 
-  it('keeps the dates of a stored visit when a second one is entered later for that day', async () => {
+  it('keeps the dates of a stored visit when a second visit is entered for the same day', async () => {
     const dates = { followupDate: '2024-03-01', nextFlupDate: '2024-03-14', checkDate: '2024-02-27' }
     await addVisit(3, { ...latestVisit, ...dates })
     const { form, save } = await openPage({ type: 'create', id: 2 })
@@ -570,7 +581,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     { type: 'edit', id: 9 },
     { type: 'create', id: 9 },
     { type: 'create', ...ZHANG },
-  ])('replaces a due first visit that was opened with %o', async (query) => {
+  ])('replaces the due visit with the first visit if the page was opened with %o', async (query) => {
     const dueVisit = { ...ZHANG, flupDocId: 'D3', specPopClass: '05', firstFollowUp: true }
     const columns = { uploadStatus: '未上传', followupDate: null, nextFlupDate: Date.parse('2024-03-01') }
     await addVisit(9, dueVisit, columns)
@@ -594,7 +605,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     expect(readSpecialArchives('gxyMindList')).toMatchObject([ZHANG])
   })
 
-  it('opens an uploaded visit without a date for editing, not as a due visit', async () => {
+  it('treats an uploaded visit without a date as a stored visit, not as a due one', async () => {
     const uploadedVisit = { ...ZHANG, id: 'S9', firstFollowUp: true, followupDate: null }
     await addVisit(9, uploadedVisit, { itemId: 'S9', followupDate: null })
     expect((await openPage({ type: 'edit', id: 9 })).isEditing.value).toBe(true)
@@ -629,7 +640,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     expect((await readRows()).at(-1)).toMatchObject({ id: 7, form: { weight: '70', systolicPress: '130' } })
   })
 
-  it('deletes interrupted forms of the same resident and day when a new visit is saved, but not after an edit', async () => {
+  it('deletes interrupted forms for the same resident and day when a visit is first saved, but not when it is saved again', async () => {
     const route = 'pages/demo/fang/heightVisit'
     const storeInterruptedForm = (key: string, { certNumId }: FormRecord, followupDate: string) => {
       const opened = { record: { followupDate } }
@@ -650,7 +661,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     expect(readInterruptedKeys()).toContain('interrupted:4')
   })
 
-  it('refuses to change a visit’s date to a day with another visit', async () => {
+  it('refuses to change a visit’s date to a day on which the resident has another visit', async () => {
     const visit = await openPage({ type: 'create', id: 2 })
     Object.assign(visit.record, { systolicPress: '142', diastolicPress: '88' })
     await visit.save()
@@ -668,7 +679,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
   })
 })
 
-describe('editing a stored visit', () => {
+describe('with a stored visit', () => {
   beforeEach(async () => {
     feedback = installTestPlatform().feedback
     setActivePinia(createPinia())
@@ -884,7 +895,7 @@ describe('editing a stored visit', () => {
     ['after asking about typed values', { rate: '99' }, 'new', 1, '55'],
     ['unless the doctor cancels', { rate: '99' }, 'cancel', 1, '70'],
   ])(
-    'restarts a copied visit for another resident, %s',
+    'restarts a copied visit when the doctor enters another resident, %s',
     async (_, typedValues, answer, questionCount, expectedWeight) => {
       await addVisit(2, { ...ZHANG, weight: '55', followupDate: '2024-01-05' })
       const visit = await openPage({ type: 'create', id: 1 })
@@ -1067,7 +1078,7 @@ describe('editing a stored visit', () => {
     expect((await readRows()).find(({ id }) => id === 2)!.form.systolicPress).toBe('151')
   })
 
-  it('creates no special archive for a resident with earlier visits who was entered in a blank form', async () => {
+  it('creates no special archive for a resident with earlier visits, even if the form was opened without a resident', async () => {
     const visit = await openPage({})
     visit.form.fill({ ...completeVisit, ...LI, followupDate: '2024-03-05', nextFlupDate: '2024-06-05' })
     await visit.save()
@@ -1095,7 +1106,7 @@ describe('editing a stored visit', () => {
     expect(feedback.toasts.at(-1)).toContain('平台上已有这份专档')
   })
 
-  it('creates a special archive with the first visit, and keeps what the doctor changed there', async () => {
+  it('creates a special archive with the first visit, and keeps the doctor’s changes to it when the visit is saved again', async () => {
     const visit = await openPage({ type: 'create', ...ZHANG })
     visit.form.fill({ ...completeVisit, ...ZHANG, followupDate: '2024-03-05', nextFlupDate: '2024-06-05' })
     await visit.save()

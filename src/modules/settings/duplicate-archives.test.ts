@@ -30,7 +30,7 @@ const addArchive = (id: number, certNumId: string, columns: object = {}) =>
 const readRemainingIds = async () =>
   (await findModel<{ id: number }>('profile', notDeletedCondition())).map(({ id }) => id).sort()
 
-it('finds residents with several archives, the largest group and the latest change first', async () => {
+it('finds residents with several archives, and lists those with the most archives first', async () => {
   await addArchive(1, secondIdNumber.toLowerCase(), { itemId: '7', lastTime: 1 })
   await addArchive(2, ` ${secondIdNumber} `, { lastTime: 9 })
   await addArchive(3, firstIdNumber, { lastTime: 5 })
@@ -78,7 +78,7 @@ it.each([
 
 const countUploads = () => device.requests.filter(({ url }) => url.includes('uploadBaseInfo')).length
 
-it('keeps the archive that the server accepts, and sends no others after it', async () => {
+it('uploads duplicate archives one by one until the server accepts one, and keeps that one', async () => {
   for (const id of [1, 2, 3]) await addArchive(id, firstIdNumber)
   await sample.disturb({
     path: 'uploadBaseInfo',
@@ -104,7 +104,7 @@ it('keeps the archive that the server accepts, and sends no others after it', as
   expect(await readRemainingIds()).toEqual([2])
 })
 
-it('marks no archives if the server can’t be reached', async () => {
+it('marks no archive as refused if the server can’t be reached', async () => {
   for (const id of [1, 2]) await addArchive(id, firstIdNumber)
   await sample.disturb({ path: 'uploadBaseInfo', answer: 'drop' })
   device.feedback.answers.push(true)

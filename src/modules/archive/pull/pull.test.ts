@@ -111,7 +111,7 @@ it('merges the server’s archive with unsent changes, and leaves other resident
   ])
 })
 
-it('recognises the kind of each record, and shows which ones can be saved', async () => {
+it('recognises the kind of each pulled record, and whether the server has it', async () => {
   const pulledRecords = parsePulledRecords([
     { code: 200, body: { type: 3, diabatesFollowUpVO: { ...serverVisit, followupDate: '2024-5-3' } } },
     { code: 404, msg: '没有个人档案', body: { type: 1 } },
@@ -225,21 +225,24 @@ it.each([
 it.each([
   ['on an earlier day', checkupTime - 30 * 86_400_000],
   ['on the same day', checkupTime],
-])('clears the reasons for a missed visit %s, and recalculates the class', async (_, followupDate) => {
-  useAppStore().toSetOptions({ followupClass: { value: true, systolicPress: 140, systolicPress1: 150 } })
-  const missedVisitValues = { visitEffect: '2', noVisitReason: '1', nextFlupDate: '2026-05-08' }
-  const data = { certNumId, ...missedVisitValues, systolicPress: '', followupClass: '1' }
-  await addModel('followUp', { id: 5, type: 1, certNumId, followupDate, data: JSON.stringify(data) })
-  await generate([createCheckup()])
-  const metValues = { visitEffect: '', noVisitReason: '', nextFlupDate: '2026-08-01' }
-  const measuredValues = { systolicPress: '150', followupClass: '2' }
-  expect((await readRows('followUp')).at(-1)).toMatchObject({ data: { ...metValues, ...measuredValues } })
-})
+])(
+  'omits the reason why the resident was missed %s, and recalculates the visit class',
+  async (_, followupDate) => {
+    useAppStore().toSetOptions({ followupClass: { value: true, systolicPress: 140, systolicPress1: 150 } })
+    const missedVisitValues = { visitEffect: '2', noVisitReason: '1', nextFlupDate: '2026-05-08' }
+    const data = { certNumId, ...missedVisitValues, systolicPress: '', followupClass: '1' }
+    await addModel('followUp', { id: 5, type: 1, certNumId, followupDate, data: JSON.stringify(data) })
+    await generate([createCheckup()])
+    const metValues = { visitEffect: '', noVisitReason: '', nextFlupDate: '2026-08-01' }
+    const measuredValues = { systolicPress: '150', followupClass: '2' }
+    expect((await readRows('followUp')).at(-1)).toMatchObject({ data: { ...metValues, ...measuredValues } })
+  },
+)
 
 it.each([
-  { what: 'if the pressure is the same', followupClass: '2', systolicPress: '150' },
-  { what: 'because of an adverse reaction', followupClass: '3', systolicPress: '130' },
-])('keeps the class that the doctor selected $what', async ({ what, ...selectedValues }) => {
+  { what: 'for the same blood pressure', followupClass: '2', systolicPress: '150' },
+  { what: 'for an adverse reaction', followupClass: '3', systolicPress: '130' },
+])('keeps the visit class that the doctor selected: $what', async ({ what, ...selectedValues }) => {
   useAppStore().toSetOptions({ followupClass: { value: true, systolicPress: 160, systolicPress1: 160 } })
   const data = { certNumId, diastolicPress: '90', ...selectedValues }
   await addModel('followUp', {
@@ -267,7 +270,7 @@ it('uses a check-up of another day only to fill gaps in a visit', async () => {
   ])
 })
 
-it('adds later glucose results and updates the visit class, but never combines results of two days', async () => {
+it('adds later glucose results to the generated visit and updates its class, but never combines results of two days', async () => {
   useAppStore().toSetOptions({ followupClass: { value: true, fasBdGluMg: 7 } })
   const diabetesHistory = { basicInfoHistoryList: [{ historyName: '0203', value: ['有'] }] }
   const { basicInfoVO } = createCheckup()
@@ -305,7 +308,7 @@ it('stores the next visit with the resident’s current name and grid', async ()
   expect(await readRows('followUp')).toMatchObject([lastVisit, { ...currentValues, data: currentValues }])
 })
 
-it('keeps unsent changes in an archive', async () => {
+it('keeps unsent changes in an archive that is updated from a check-up', async () => {
   const editedArchive = { certNumId, residentName: '王秀兰', phoneNum: '139' }
   const row = { id: 5, certNumId, residentName: '王秀兰', uploadStatus: '未上传' }
   await addModel('profile', { ...row, data: JSON.stringify(editedArchive) })
@@ -313,7 +316,7 @@ it('keeps unsent changes in an archive', async () => {
   expect(await readRows('profile')).toMatchObject([{ ...row, data: { ...editedArchive, divisionId: 'g1' } }])
 })
 
-it('stores archive and visits under an ID number that was corrected on this device', async () => {
+it('updates the archive and generates visits under an ID number that was corrected on this device', async () => {
   const correctedIdentity = { certNumId: '110101196003153139', residentName: '王秀英' }
   const [serverData, data] = [
     { ...correctedIdentity, certNumId, id: itemId },
@@ -353,7 +356,7 @@ it('returns an empty list if the server has no results', async () => {
   expect(fetched).toEqual({ checkups: [], skipped: [] })
 })
 
-it('uses the date that the doctor selected', async () => {
+it('dates the generated visit to the day that the doctor selected', async () => {
   await generate([createCheckup()], '2024-11-30')
   const dates = { followupDate: '2024-11-30', nextFlupDate: '2025-02-28' }
   expect(await readRows('followUp')).toMatchObject([{ followupDate: Date.UTC(2024, 10, 30), data: dates }])

@@ -53,21 +53,24 @@ it.each([
   ['<html>', '<html>'],
   [[ROOT_CATEGORY], { list: [] }],
   [[ROOT_CATEGORY, { ...CATEGORIES[1], id: 'two' }], { list: [{ id: 'five' }, null] }],
-])('keeps the stored catalogue if the platform sends %j and %j', async (categories, products) => {
-  const rowsBefore = await readCatalogueRows()
-  replyData = { categories, products }
-  await expect(syncTcmCategories()).rejects.toThrow(/分类/)
-  replyData = { categories: CATEGORIES, products }
-  await expect(syncTcmProducts()).rejects.toThrow('没有返回商品')
-  expect(await readCatalogueRows()).toEqual(rowsBefore)
-  expect(rowsBefore).toEqual([
-    [
-      { id: 2, diseaseType: '高血压', diseaseName: '全部' },
-      { id: 3, diseaseType: '高血压', diseaseName: '肝火亢盛' },
-    ],
-    [{ id: 5, store_name: '茶', cate_id: 3, price: 12.5 }],
-  ])
-})
+])(
+  'keeps the stored catalogue if the platform sends the categories %j and the products %j',
+  async (categories, products) => {
+    const rowsBefore = await readCatalogueRows()
+    replyData = { categories, products }
+    await expect(syncTcmCategories()).rejects.toThrow(/分类/)
+    replyData = { categories: CATEGORIES, products }
+    await expect(syncTcmProducts()).rejects.toThrow('没有返回商品')
+    expect(await readCatalogueRows()).toEqual(rowsBefore)
+    expect(rowsBefore).toEqual([
+      [
+        { id: 2, diseaseType: '高血压', diseaseName: '全部' },
+        { id: 3, diseaseType: '高血压', diseaseName: '肝火亢盛' },
+      ],
+      [{ id: 5, store_name: '茶', cate_id: 3, price: 12.5 }],
+    ])
+  },
+)
 
 it('lets a page read the catalogue while the database is still opening', async () => {
   installTestPlatform()

@@ -99,7 +99,7 @@ const addRow = (id: number) =>
 const readRow = async (id: number) => (await findModel<DietaryRow>(DIETARY_TABLE, 'id = ?', [id]))[0]!
 const getOrderIds = () => records.find('order').map(({ order_id }) => String(order_id))
 
-it('places no second order unless the doctor asks for it, and loses no order', async () => {
+it('repeats an order only if the doctor asks for it, and loses no order when requests fail', async () => {
   const ids = [1, 2, 3]
   let seed = 7
   const getRandomIntBelow = (limit: number) => {
@@ -157,7 +157,7 @@ it('places no second order unless the doctor asks for it, and loses no order', a
 it.each([
   { what: 'the selected records without an order', isTicked: true, answers: ['skip', 'skip'] },
   { what: 'the page’s records without an order if none is selected', isTicked: false, answers: [] },
-] as const)('orders $what', async ({ isTicked, answers }) => {
+] as const)('places orders for $what', async ({ isTicked, answers }) => {
   await addModel('tcm_village_doctor', { id: 1, doctor_id: '31', is_bound: 1 })
   for (const id of [1, 2, 3, 4]) await addRow(id)
   await editModel(DIETARY_TABLE, 'id = 2', { order_ids: '{"31":["a"]}' })

@@ -41,10 +41,10 @@ it('merges the parts of an edited package with the same products selected alone'
   expect(decrementProduct(decrementProduct(selectedProducts, customPackage), customPackage)[1]?.count).toBe(1)
 })
 
-it('treats two of one product as a package', () =>
+it('recognises a package that contains one product twice', () =>
   expect(isPackage(createPackage([{ ...toPackagePart(tea!), count: 2 }], {}))).toBe(true))
 
-it('keeps parts without an ID apart by their names', () => {
+it('distinguishes products without an ID by their names', () => {
   const parts = [
     { name: '甲', count: 1 },
     { name: '乙', count: 2 },
@@ -65,7 +65,7 @@ it.each([
   ['<p>次症</p><p>无其他症状</p><p>备注</p><p>温服</p>', { symptom: '', dose: '', times: '', memo: '温服' }],
   ['<div>健脾&nbsp;<b>祛湿</b></div>', { symptom: '', dose: '', times: '', memo: '健脾 祛湿' }],
   ['', { symptom: '', dose: '', times: '', memo: '' }],
-])('finds the details in a description such as %s', (html, details) =>
+])('reads symptom, dose and notes from the product description "%s"', (html, details) =>
   expect(parseProductDescription(createProduct(1, 'x', html))).toEqual(details),
 )
 
