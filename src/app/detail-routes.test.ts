@@ -113,7 +113,7 @@ it.each<[string, string, TableRows, object]>([
     { url: `${formFolder}/familyInfo`, params: { mode: 'info', type: 'edit', id: 3, index: 2 } },
   ],
   [
-    'only the name of the head for another member of the household',
+    'an error that names the head, for another member of the household',
     'family-sign',
     [
       [
@@ -169,15 +169,19 @@ describe('deleted households', () => {
   const deletedHousehold = { headCertNum: certNumId, is_deleted: 1 }
 
   it.each<[string, object, string]>([
-    ['its columns', { familyMembers: '王桂兰@本人，李强@子', detailAddr: '1号' }, '家庭成员2人，地址已填'],
     [
-      'its form',
+      'values in its columns',
+      { familyMembers: '王桂兰@本人，李强@子', detailAddr: '1号' },
+      '家庭成员2人，地址已填',
+    ],
+    [
+      'values in its form',
       { data: { familyMemberList: [{}, {}, {}], signingStatus: '1' } },
       '家庭成员3人，已填签约状态',
     ],
-    ['nothing', {}, '基本未填写'],
+    ['no values', {}, '基本未填写'],
   ])(
-    'describes a deleted household by %s, and restores it only when the doctor confirms',
+    'restores a deleted household only if the doctor confirms it, and says what it contains: %s',
     async (_case, contents, summary) => {
       await addModel('familyFile', { id: 4, ...deletedHousehold, ...contents })
       expect(await findDetailPage('family-file')).toEqual({ error: '已取消恢复' })
@@ -233,7 +237,7 @@ describe('the time limit of a search', () => {
     expect(await detail).toEqual(expectedResult)
   })
 
-  it('pauses the time limit while the doctor reads a question, and asks none after it has expired', async () => {
+  it('pauses the time limit while the doctor reads a question, and asks no question after the time limit', async () => {
     const resultAfterQuestion = resolveWithTimeout(
       async ({ ask }) => ask(() => resolveAfter(60_000, target)),
       certNumId,

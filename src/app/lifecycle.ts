@@ -1,4 +1,4 @@
-/** Responds when the application is shown or hidden, and when a component fails. */
+/** Resumes and pauses background work when the application is shown or hidden, and logs component errors. */
 import { maskPersonalData } from '@/common/mask'
 import { $toast } from '@/common/toast'
 import { journal } from '@/database/journal'

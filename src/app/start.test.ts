@@ -13,9 +13,9 @@ beforeEach(() => {
 afterEach(() => void vi.useRealTimers())
 
 it.each([
-  ['warns about another day', '2026-12-31T10:00', true],
-  ['accepts 20 minutes later', '2027-01-31T10:20', false],
-  ['accepts 8 hours earlier on the same day', '2027-01-31T02:00', false],
+  ['warns if the host has another day', '2026-12-31T10:00', true],
+  ['accepts a host that is 20 minutes ahead', '2027-01-31T10:20', false],
+  ['accepts a host that is 8 hours behind on the same day', '2027-01-31T02:00', false],
   ['ignores a host with a date before the release', '2020-01-01T00:00', false],
 ])('compares the device’s date with the host’s: %s', (_, hostTime, shouldWarn) => {
   warnIfClocksDiffer(Date.parse(hostTime))

@@ -8,7 +8,7 @@ import type { StoredRecord } from '@/records/stored-record'
 import { isDoctorGone } from './teams'
 
 /** The keys of a contract's creation and termination. */
-const HISTORY_KEYS = [
+const EDIT_HISTORY_KEYS = [
   ...['logeTime', 'inputter', 'inputterId', 'createId', 'createPer', 'createName', 'createUser'],
   ...['signingStatus', 'isTerminContract', 'dissolTime', 'dissolver', 'dissolverSigin', 'terminReason'],
 ]
@@ -17,7 +17,7 @@ const DOCTOR_KEYS = ['contractDocId', 'contractDoc', 'assesDoc', 'assesDocName']
 /** Copies the last contract for a new one, without its history and without a doctor who has left. */
 export function copyLastContract(lastContract: StoredRecord): StoredRecord {
   const omittedKeys = new Set([
-    ...HISTORY_KEYS,
+    ...EDIT_HISTORY_KEYS,
     ...(isDoctorGone(lastContract.contractDocId) ? DOCTOR_KEYS : []),
   ])
   return Object.fromEntries(Object.entries(lastContract).filter(([key]) => !omittedKeys.has(key)))

@@ -42,13 +42,13 @@ it.each([
   expect(joinNumbers(getOfferedServiceItems(classes))).toBe(items)
 })
 
-it('adds the classes of selected services, except the general class', () => {
+it('adds the classes of selected services to the resident’s classes, but not the general class', () => {
   expect(resolveFamilySigningMemberPopClassAfterServiceConfirm('00', ['4'])).toBe('06,05')
   expect(resolveFamilySigningMemberPopClassAfterServiceConfirm('00', [])).toBe('00')
   expect(resolveFamilySigningMemberPopClassAfterServiceConfirm('15', ['1'])).toBe('15,05')
 })
 
-it('adds no class for a service that packages of different classes share', () => {
+it('adds no class for a service that belongs to packages of several classes', () => {
   const packagesWithSharedItems = [
     createPackage('02', '7', '8'),
     createPackage('05', '5', '7'),
@@ -76,7 +76,7 @@ it('groups the packages by class, and selects a whole group at once', () => {
   expect(toggleGroup(hypertension!, selectedNumbers)).toEqual(['9'])
 })
 
-it('removes services that no longer exist, unless the device has no packages', () => {
+it('removes services that no longer exist, but none if the device has no list of service packages', () => {
   expect(sanitizeFamilySigningSelectedServiceNumbers('3, 9,,3,1')).toEqual(['3', '1'])
   setCachedConfig('serviceData', {})
   expect(sanitizeFamilySigningSelectedServiceNumbers(['9', 9])).toEqual(['9'])
@@ -107,7 +107,7 @@ it('treats a team as gone only if the device has a list of teams', () => {
   expect(['T1', 'T2', ''].map(isTeamGone)).toEqual([false, true, false])
 })
 
-it('treats a doctor as gone only if no list contains either of their numbers', () => {
+it('treats a doctor as gone only if neither the teams nor the list of doctors contain the doctor’s number', () => {
   expect(isDoctorGone('7')).toBe(false)
   const hds = [{ doctorCode: '7', doctorName: '周明慧', doctorNo: 'D7' }]
   setCachedConfig('serviceData', { doctorTeamList: [{ teamNo: 'T1', teamName: '一队', hds }] })

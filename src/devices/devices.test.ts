@@ -117,7 +117,7 @@ it('connects the bound monitor at the start, and again after it was switched off
   expect(app.getUi('YUWELL-BPM').state).toBe('connected')
 })
 
-it('prefers the bound device to another of its brand, and binds the other one if only that is nearby', async () => {
+it('prefers the bound monitor, and binds another one of its brand only if the bound one is switched off', async () => {
   const secondMonitor = central.add('b', 'YE666', monitorServices)
   storeBinding('YUWELL-BPM', secondMonitor)
   app.renameBoundDevice('YUWELL-BPM', '二组血压计')
@@ -227,7 +227,7 @@ it.each([
     [[0xaa, 0x55, 1, 2, 1, 0]],
   ],
 ] as const)(
-  'passes on the readings of %s',
+  'passes the readings of %s to the page',
   async (devType, services, characteristic, bytes, values, expectedRequests) => {
     const device = central.add('d', 'device', services)
     storeBinding(devType, device)
@@ -255,7 +255,7 @@ it('keeps equal readings of a thermometer whose clock was never set, because the
   expect(app.doubtfulReadings).toMatchObject(Array(2).fill({ value: 36.5, measuredAt: 0 }))
 })
 
-it('asks the doctor about an equal reading in the same minute if the clock has no seconds', async () => {
+it('asks the doctor about a second equal reading in the same minute if the device’s clock has no seconds', async () => {
   const device = central.add('d', 'device', { [toFullUuid(0x1809)]: { [toFullUuid(0x2a1c)]: NOTIFY } })
   const sendReading = (value: number, minute: number) =>
     device.send(toFullUuid(0x2a1c), [2, value, 1, 0, 255, 0xea, 0x07, 5, 1, 9, minute, 0])
@@ -394,7 +394,7 @@ it('passes a measurement to the page on top, even after the connection was lost'
   expect(app.certainReadings).toHaveLength(1)
 })
 
-it('asks the doctor about a reading that may be older than the page', async () => {
+it('asks the doctor about a reading that may be from before the page was opened', async () => {
   storeBinding('YUWELL-BPM', monitor)
   app.startDevices()
   await app.openPage(['YUWELL-BPM'])
@@ -420,7 +420,7 @@ async function beginMeasurement(): Promise<void> {
   monitor.send(noticesUuid, [5])
 }
 
-it('requests the result of a measurement that was interrupted by a lost connection, once it must be finished', async () => {
+it('requests the result of a measurement during which the connection was lost, as soon as it must have ended', async () => {
   await beginMeasurement()
   const reconnect = async () => {
     monitor.switchOff()
@@ -494,7 +494,7 @@ it('asks the doctor about a measurement that may have begun before the applicati
   expect([app.certainReadings.length, app.doubtfulReadings.length]).toEqual([0, 1])
 })
 
-it('assigns a measurement that began between two pages to the second page, but asks the doctor if it ended before that page was opened', async () => {
+it('accepts a measurement that began between two pages if it ended on the second one, and otherwise asks the doctor', async () => {
   const closePage = await app.openPage(['YUWELL-BPM'], 'A')
   await passSeconds(60)
   closePage()
@@ -612,13 +612,13 @@ const loseConnection = () => {
 it.each([
   ['sends nothing', () => {}, 1, 1],
   ['reconnects and sends nothing', loseConnection, 1, 2],
-  ['rejects the repetition', () => Object.assign(monitor, { isStubborn: true }), 1, 2],
+  ['rejects the second subscription', () => Object.assign(monitor, { isStubborn: true }), 1, 2],
   ['has sent a measurement', () => monitor.send(PRESSURE_UUID, NEW_MEASUREMENT), 0, 1],
   ['is measuring', reportMeasurementStart, 0, 1],
   ['lost its connection while measuring', () => [reportMeasurementStart(), loseConnection()], 0, 2],
   ['was told to measure', async () => (await import('./blood-pressure/driver')).bp.startMeasure(), 0, 1],
 ])(
-  'repeats the subscription at most once, and only if nothing is measured: the monitor %s',
+  'subscribes to the readings again at most once, and only without a sign of a measurement: the monitor %s',
   async (_, prepare, expectedRestarts, expectedConnects) => {
     storeBinding('YUWELL-BPM', monitor)
     app.startDevices()
@@ -641,8 +641,12 @@ it('closes the connection if the device never responds, and reports that', async
 
 it.each([
   ['reports a device that doesn’t respond', () => monitor.switchOff(), '连接超时，请靠近设备后重试'],
-  ['reports a second refusal', () => monitor.refusals.push('busy', 'still busy'), 'still busy'],
-  ['connects after a single refusal', () => monitor.refusals.push('busy'), true],
+  [
+    'reports an error if the device refuses the connection twice',
+    () => monitor.refusals.push('busy', 'still busy'),
+    'still busy',
+  ],
+  ['connects if the device refuses only the first attempt', () => monitor.refusals.push('busy'), true],
 ])('%s', async (_, prepare, expectedResult) => {
   prepare()
   const connectResult = app.devicesByType['YUWELL-BPM'].driver
@@ -723,7 +727,7 @@ it.each(['YE666', ''])(
   },
 )
 
-it('searches for three minutes without long pauses if the doctor asks for the device', async () => {
+it('searches for three minutes without long pauses if the doctor asks to reconnect', async () => {
   monitor.isOn = false
   storeBinding('YUWELL-BPM', monitor)
   app.startDevices()
@@ -739,7 +743,7 @@ it('searches for three minutes without long pauses if the doctor asks for the de
 })
 
 it.each([true, false])(
-  'stops searching when the doctor asks for it (the browser supports searches: %s)',
+  'stops searching at the doctor’s request (the browser supports searches: %s)',
   async (canHear) => {
     central.canHear = canHear
     monitor.isOn = false

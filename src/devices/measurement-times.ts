@@ -138,9 +138,9 @@ export function determineMeasurementTimes(
   const delay = now - clockTime
   const clockHasSeconds = clockTime % MINUTE_MS !== 0
   const clockUncertainty = MAX_TRANSMISSION_MS + (clockHasSeconds ? 0 : MINUTE_MS)
-  const earlierEvidence = readClockEvidence(deviceId)
-  const isClockStopped = earlierEvidence.some((reading) => reading.clock === clockTime)
-  const shortestDelay = Math.min(...earlierEvidence.map((reading) => reading.delay))
+  const earlierClockEvidence = readClockEvidence(deviceId)
+  const isClockStopped = earlierClockEvidence.some((reading) => reading.clock === clockTime)
+  const shortestDelay = Math.min(...earlierClockEvidence.map((reading) => reading.delay))
   // During a measurement, the device may also send stored readings. So either the record number or the clock must
   // confirm that this one is new.
   const isObservedMeasurement =
@@ -151,7 +151,7 @@ export function determineMeasurementTimes(
     (isClockStopped || delay <= shortestDelay + clockUncertainty)
 
   // Drops evidence with a longer delay: those readings were stored ones, or the clock has been set since.
-  const evidence = earlierEvidence.filter((reading) => reading.delay <= delay + clockUncertainty)
+  const evidence = earlierClockEvidence.filter((reading) => reading.delay <= delay + clockUncertainty)
   if (!isClockStopped) evidence.push({ clock: clockTime, delay, isNew: isNewReading })
   saveClockEvidence(deviceId, evidence)
   if (isNewReading) return timesIfNew

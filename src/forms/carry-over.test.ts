@@ -25,7 +25,7 @@ const definition: FormDefinition = {
   ],
 }
 
-it('returns the nature of a field, or else that of its card', () => {
+it('returns the value nature of a field, or else that of its card', () => {
   const keys = ['weight', 'aim', 'height', 'index', 'photo', 'drug', 'unknown']
   expect(keys.map((key) => getValueNature(definition, key))).toEqual([
     ...['measured', 'usual', 'lasting', 'measured', 'own', 'lasting', 'lasting'],

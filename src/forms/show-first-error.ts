@@ -7,7 +7,7 @@ export async function showFirstError(page: ParentNode | undefined): Promise<void
   const invalidField = page?.querySelector('.wrong')
   const textInputSelector = '.box:is(input, textarea):not([readonly])'
   const textInputs = [...(invalidField?.querySelectorAll<HTMLInputElement>(textInputSelector) ?? [])]
-  // In a pair, only one value may be invalid.
+  // In a pair of inputs, often only one is invalid.
   const invalidInputs = textInputs.filter((input) => input.ariaInvalid === 'true')
   const candidates = invalidInputs.length ? invalidInputs : textInputs
   const otherControl = invalidField?.querySelector<HTMLElement>('input, button:not(:disabled)')

@@ -43,7 +43,7 @@ it.each([
   expect(parseTypedNumber(typed, formerText, { whole: true, leastDigits: 2 }).text).toBe(text)
 })
 
-it('removes separators and copied characters from a phone number', () => {
+it('removes separators, the country code and invisible characters from a phone number', () => {
   const copied = ['\u202d13800138000\u202c', '+86 138 0013 8000', '13800138000。\u202c']
   for (const typed of ['138 0013 8000', '138-0013-8000', '１３８００１３８０００', ...copied])
     expect(parseTypedNumber(typed, '', { grouped: true })).toEqual({ text: '13800138000' })

@@ -123,7 +123,7 @@ it('repeats the warning about an invalid ID number after the resident was change
   expect(feedback.toasts.at(-1)).toBe('已换成王伟的随访\n无效身份证号码，请检查下')
 })
 
-it('fills in values about a resident who is entered late, and keeps entered ones', async () => {
+it('fills in values about a resident who is entered late, but keeps those that the doctor has typed', async () => {
   installTestPlatform()
   const record = { certNumId: '', height: '', weight: '', divisionId: '' }
   const form = useForm({ definition: { cards: [] }, record, settings: () => ({}) })

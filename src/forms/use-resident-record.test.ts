@@ -230,7 +230,7 @@ it('stores unsaved changes regularly until they are saved or discarded', async (
   expect(await readChangesAfter(0)).toEqual([])
 })
 
-it('still accepts earlier readings when it opens the existing record of the entered resident', async () => {
+it('accepts readings from before the existing record of the entered resident was opened', async () => {
   const { form } = await openPage({}, { isNew: true, existingRecord: { ...RESIDENT_RECORD, certNumId: 'A' } })
   form.fill({ certNumId: 'A' })
   form.state.named = {}

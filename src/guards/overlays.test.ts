@@ -22,7 +22,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('closes a loading mask that hasn’t been renewed for 30 seconds, but no question', () => {
+it('closes a loading mask that hasn’t been updated for 30 seconds, but leaves a question open', () => {
   platform.feedback.wait('加载中...')
   const renewedMask = platform.feedback.wait('下载 1/9')
   void platform.feedback.ask({ title: '确定吗' })

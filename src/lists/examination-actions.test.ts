@@ -41,7 +41,7 @@ it('deletes check-ups from before yesterday after a confirmation', async () => {
   expect(testPlatform.feedback.toasts.slice(-2)).toEqual(['删除成功', '记录不存在或已删除'])
 })
 
-it('swaps the upload statuses of selected check-ups, but keeps that of a refused one', async () => {
+it('switches selected check-ups between uploaded and not uploaded, but leaves refused ones unchanged', async () => {
   testPlatform.feedback.answers.push(true)
   await batchReset(await findRemaining())
   expect((await findRemaining()).map(({ statusName }) => statusName)).toEqual([

@@ -56,7 +56,7 @@ it('ignores the result of a query if a later one has started', async () => {
   expect(list.loading.value).toBe(false)
 })
 
-it('counts the residents of whom only earlier records meet the filters', async () => {
+it('counts the residents whose latest record doesn’t meet the filters, but an earlier one does', async () => {
   load.mockResolvedValue({ rows: [], total: 8, listed: 0 })
   const list = useList(config)
   await list.getDataList()
@@ -75,7 +75,7 @@ it('keeps the rows and shows a message when a query fails', async () => {
   expect(feedback.toasts).toEqual(['查询失败，请重试'])
 })
 
-it('restores its own filters and the grid selected in another list, and keeps the grid and switches on reset', async () => {
+it('restores the last filters, and resets all except the grid and the switches', async () => {
   await useList(config).btnSearch({ status: '未上传', dueRange: ['2026-01-01', '2026-01-31'], checked: true })
   await useList({ ...config, filterStorageKey: 'other_filters' }).btnSearch({ divisionId: '02' })
   const list = useList(config)

@@ -31,7 +31,7 @@ it.each([
   ['赵敏。', ['650102198003150158']],
   ['%', []],
 ])(
-  'finds the latest archive of each resident who matches %j, in the order of their last change',
+  'finds the latest archive of each resident who matches %j, the last changed one first',
   async (text, expected) => {
     vi.spyOn(console, 'error').mockImplementation(() => {})
     expect(idNumbersOf(await searchResidents(text))).toEqual(expected)

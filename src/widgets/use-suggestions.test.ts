@@ -34,7 +34,7 @@ it('shows the results of the latest search only', async () => {
   expect(suggestions.value).toEqual(['ab'])
 })
 
-it('ignores results for the former text, also while the doctor is still typing', async () => {
+it('ignores late results for the former text while the doctor is still typing', async () => {
   const { suggestions, search } = createSuggestions(searchSlowlyForA)
   search('a')
   search('ab', 500)
@@ -44,7 +44,7 @@ it('ignores results for the former text, also while the doctor is still typing',
   expect(suggestions.value).toEqual(['ab'])
 })
 
-it('clears the suggestions if the new text has further matches', async () => {
+it('hides the suggestions until the search ends if the new text can match more', async () => {
   const { suggestions, search } = createSuggestions(['ab', 'b'])
   search('ab')
   search('b', 150)

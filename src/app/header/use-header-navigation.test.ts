@@ -81,7 +81,7 @@ function guardOpenRecord(isChanged: boolean, save = async () => true) {
   return page
 }
 
-it('ignores a click right after another one, and cancels a slow search on the next click', async () => {
+it('ignores a click right after another one, but lets a later click cancel a slow search', async () => {
   guardOpenRecord(false)
   resolvers.archive = () =>
     new Promise((resolve) => {
@@ -189,7 +189,7 @@ it.each([
   expect(feedback.questions).toEqual([])
 })
 
-it('shows the record below the settings and asks about its changes before going home', async () => {
+it('asks about unsaved changes of the record below the settings before going home', async () => {
   guardOpenRecord(true)
   await platform.navigation.open(SETTINGS_PAGE)
   await headerNavigation.gotoPage('home')
@@ -200,7 +200,7 @@ it('shows the record below the settings and asks about its changes before going 
   ])
 })
 
-it('goes back to the list below several records and refreshes it, and then goes home', async () => {
+it('goes back from several open records to the refreshed list, and from there to the home page', async () => {
   const refresh = vi.fn()
   platform.events.on('refresh', refresh)
   await platform.navigation.relaunch(recordKinds.household.list)
@@ -216,7 +216,7 @@ it('goes back to the list below several records and refreshes it, and then goes 
   expect(useAppStore()).toMatchObject({ moudleMenu: [], pageActive: '0' })
 })
 
-it('goes back to the list of a record that was opened from the home page, and shows its menu', async () => {
+it('goes back to the list of a record that was opened from the home page, and shows the list’s menu', async () => {
   const { list, page } = recordKinds.diabetes
   const pageList = [{ name: '糖尿病', type: '5', url: list }]
   navigationState.navMenuList = [{ id: MODULE_IDS.followUps, name: '随访', index: 0, pageList }]

@@ -48,7 +48,7 @@ it.each<[string, PermissionItem[], boolean, Record<string, string[]>]>([
     { 体检: [], 家医签约: ['个人档案', '个人签约管理'], ...alwaysShownCards },
   ],
   [
-    'allows the check-ups, which a setting moves to the visits',
+    'allows the check-ups, and a setting moves them to the visits',
     [
       ...createPermissions('pages/demo/tijian/tjList', 'pages/demo/fang/familyList'),
       { path: 'householdsign', status: 0 },

@@ -72,6 +72,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
    */
   let hasConnectedSinceLoss = true
 
+  /** The next pause in `PAGE_SEARCH_PAUSES_MS` or `BACKGROUND_SEARCH_PAUSES_MS`. */
   let searchPauseIndex = 0
   let searchPauseIndexAfterLoss = 0
   /** Number of failed searches while a page needs the device. */

@@ -13,7 +13,7 @@ export const SPIROMETER_SERVICE_UUID = toFullUuid(0xfff0)
 
 const MAX_HISTORY_LENGTH = 50
 /** Soon after connecting, the spirometer may send its last test again, perhaps of another resident. */
-const REPEAT_PERIOD_MS = 15_000
+const RESEND_PERIOD_AFTER_CONNECTING_MS = 15_000
 /** No test is shorter, so an equal line within this time is a duplicate. */
 const MIN_TEST_DURATION_MS = 5_000
 
@@ -36,7 +36,10 @@ function createSpirometer(): SpirometerDriver & ManagedDriver {
       const wasReceivedBefore = saveMessageAndDetectRepeat(line)
       const previousTime = newTestTimes.get(line)
       if (previousTime !== undefined && now - previousTime < MIN_TEST_DURATION_MS) return 'doubled'
-      if (previousTime === undefined && (wasReceivedBefore || now - listeningSince < REPEAT_PERIOD_MS))
+      if (
+        previousTime === undefined &&
+        (wasReceivedBefore || now - listeningSince < RESEND_PERIOD_AFTER_CONNECTING_MS)
+      )
         return 'old'
       newTestTimes.set(line, now)
       return 'new'

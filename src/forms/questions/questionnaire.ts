@@ -30,7 +30,7 @@ export interface ScoreBand {
   to?: number
 }
 
-/** The meaning of the total scores in this range. */
+/** The text that is shown for total scores in this range. */
 export interface ScoreMeaning extends ScoreBand {
   text: string
   severity?: string

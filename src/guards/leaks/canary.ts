@@ -33,7 +33,7 @@ export function attachPayload(instance: object, data: object): void {
     logLeakProbe('canary', { evt: 'attach', landed: target, kb, attaches: payloadState.attaches })
 }
 
-function configurePayload(targetName: string | undefined, kb: string | undefined) {
+function configureTestPayload(targetName: string | undefined, kb: string | undefined) {
   payloadState.target = PAYLOAD_TARGETS.find((target) => target === targetName) ?? 'off'
   payloadState.kb =
     payloadState.target === 'off' ? 0 : parseClampedNumber(kb, 0, MAX_PAYLOAD_KB, DEFAULT_PAYLOAD_KB)
@@ -83,7 +83,7 @@ function listGlobals(count: string | undefined) {
 }
 
 const LEAK_COMMANDS: Record<string, (...words: string[]) => object> = {
-  canary: configurePayload,
+  canary: configureTestPayload,
   pressure: fillMemory,
   churn: churnMemory,
   globals: listGlobals,

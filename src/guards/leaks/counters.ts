@@ -58,7 +58,7 @@ function recordCall(name: string, args: readonly unknown[], result: unknown, ms:
 
 type AnyMethod = (...args: never[]) => unknown
 
-function countMethodCalls<Name extends string>(
+function startCountingMethodCalls<Name extends string>(
   category: string,
   target: Record<Name, AnyMethod>,
   names: readonly Name[],
@@ -83,8 +83,8 @@ function countMethodCalls<Name extends string>(
 /** Returns the function that stops the counting. */
 export function startCountingOperations(): () => void {
   const cleanups = [
-    countMethodCalls('json', JSON, ['parse', 'stringify']),
-    countMethodCalls('arr', Array.prototype, [
+    startCountingMethodCalls('json', JSON, ['parse', 'stringify']),
+    startCountingMethodCalls('arr', Array.prototype, [
       'map',
       'filter',
       'forEach',
@@ -93,11 +93,11 @@ export function startCountingOperations(): () => void {
       'sort',
       'concat',
     ]),
-    countMethodCalls('store', platform.storage, ['get', 'set']),
-    countMethodCalls('sql', platform.sqlite, ['query', 'run']),
-    countMethodCalls('req', platform.http, ['request']),
-    countMethodCalls('timer', globalThis, ['setTimeout', 'setInterval']),
-    countMethodCalls('event', platform.events, ['on', 'emit']),
+    startCountingMethodCalls('store', platform.storage, ['get', 'set']),
+    startCountingMethodCalls('sql', platform.sqlite, ['query', 'run']),
+    startCountingMethodCalls('req', platform.http, ['request']),
+    startCountingMethodCalls('timer', globalThis, ['setTimeout', 'setInterval']),
+    startCountingMethodCalls('event', platform.events, ['on', 'emit']),
   ].flat()
   return () => {
     for (const cleanUp of cleanups) cleanUp?.()

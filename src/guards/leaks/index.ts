@@ -14,7 +14,7 @@ const STALL_THRESHOLD_MS = 500
 const MAX_OPERATION_COUNTING_MS = 20 * 60_000
 
 const MIN_HEAP_GROWTH_MB = 30
-const MIN_HEAP_GROWTH_PERIOD_MS = 60_000
+const MIN_TIME_SINCE_BASELINE_MS = 60_000
 const BASELINE_RESET_DROP_MB = 50
 
 interface HeapSample {
@@ -25,7 +25,7 @@ interface HeapSample {
 /** Returns the growth since the baseline, or 0 if it isn't worth logging, and the baseline for the next sample. */
 export function evaluateHeapGrowth(baseline: HeapSample | undefined, sample: HeapSample) {
   const growthMB = sample.usedMB - (baseline?.usedMB ?? sample.usedMB)
-  if (baseline && growthMB >= MIN_HEAP_GROWTH_MB && sample.at - baseline.at >= MIN_HEAP_GROWTH_PERIOD_MS)
+  if (baseline && growthMB >= MIN_HEAP_GROWTH_MB && sample.at - baseline.at >= MIN_TIME_SINCE_BASELINE_MS)
     return { growthMB, baseline: sample }
   return { growthMB: 0, baseline: baseline && growthMB > -BASELINE_RESET_DROP_MB ? baseline : sample }
 }

@@ -114,8 +114,8 @@ function checkMemoryPressure(sample: MemorySample): void {
   for (const alertLevel of ['warn', 'critical'] as const)
     memoryGuardState.streak[alertLevel] = alertLevel === level ? memoryGuardState.streak[alertLevel] + 1 : 0
   if (level === 'ok') return
-  const reason = getReasonToWait(level)
-  if (reason) fileLogger.warn(LOG_TAG, reason, sample)
+  const reasonToPostponeQuestion = getReasonToWait(level)
+  if (reasonToPostponeQuestion) fileLogger.warn(LOG_TAG, reasonToPostponeQuestion, sample)
   else void suggestRestart(level, sample)
 }
 

@@ -17,7 +17,7 @@ it.each<[usedMB: number | undefined, ceilingMB: number, level: string, reasons: 
   [550, 0, 'critical', ['JS 堆 550MB ≥ 550MB']],
   [160, 200, 'warn', ['已达自设上限 200MB 的 80%（占用 160MB）']],
   [184, 200, 'critical', ['已达自设上限 200MB 的 92%（占用 184MB）']],
-])('evaluates %s MB with a ceiling of %i MB as "%s"', (usedMB, ceilingMB, level, reasons) => {
+])('evaluates a memory use of %s MB with a ceiling of %i MB as "%s"', (usedMB, ceilingMB, level, reasons) => {
   expect(evaluateAppMemoryPressure(usedMB && usedMB * MB, ceilingMB)).toEqual({ level, reasons })
 })
 

@@ -25,12 +25,12 @@ it.each([
     ['handleEdit?x=1!', 'handleCreate!'],
   ],
   [
-    'a button without default once the server grants it',
+    'a button that is hidden by default, if the server grants it',
     toolbarButtons,
     grantButtons('getProfile'),
     ['getProfile!'],
   ],
-  ['no granted button that the list doesn’t support', rowButtons, grantButtons('somethingNew'), []],
+  ['nothing for a granted button that the list doesn’t have', rowButtons, grantButtons('somethingNew'), []],
 ])('shows %s', (_, listButtons, grantedButtons, names) => {
   expect(choosePageButtons(listButtons, grantedButtons).map(({ name }) => name)).toEqual(names)
 })

@@ -2,9 +2,9 @@ import { isEmptyFor } from '@/common/emptiness'
 import { type KeyMapping, mapRecord } from '@/forms/map-record'
 import type { FormRecord } from '@/forms/types'
 import {
+  createCodedValueMapping,
   doctorMapping,
   type ImportMapping,
-  mapCodedValue,
   mapToSameKeys,
 } from '@/visits/history-import/mapping'
 import {
@@ -34,18 +34,18 @@ const omitNotApplicable = (value: unknown) => (value === NOT_APPLICABLE_TEXT ? u
 
 export const copdActiveImportMapping: ImportMapping = {
   ...mapToSameKeys('followupDate', 'nextFlupDate', 'kczg', 'wzsz'),
-  followupMeth: mapCodedValue('visitWay', visitWayList),
+  followupMeth: createCodedValueMapping('visitWay', visitWayList),
   noVisitReason: { keys: ['noVisitReason'], beside: { isLost: () => YES_CODE } },
   flupDoc: doctorMapping,
   heartRate: { keys: ['heartRate'], read: omitNotApplicable },
   spo2: { keys: ['sp'], read: omitNotApplicable },
-  symptoms: mapCodedValue('symptoms', symptomsList),
+  symptoms: createCodedValueMapping('symptoms', symptomsList),
   symptomsOther: 'symptomsDesc',
-  comorbidity: mapCodedValue('adSymptoms', comorbidityList),
+  comorbidity: createCodedValueMapping('adSymptoms', comorbidityList),
   drugList: {
     keys: ['copdDrugList'],
     read: createDrugConverter(DRUG_KEY_PAIRS.map(([commonKey, activeKey]) => [activeKey, commonKey])),
     write: createDrugConverter(DRUG_KEY_PAIRS),
   },
-  followupClass: mapCodedValue('visitEvaluate', visitEvaluateList),
+  followupClass: createCodedValueMapping('visitEvaluate', visitEvaluateList),
 }

@@ -1,8 +1,8 @@
 import {
+  createCodedValueMapping,
+  createShownKeyMapping,
   doctorMapping,
   type ImportMapping,
-  mapCodedValue,
-  mapShownKey,
   mapToSameKeys,
 } from '@/visits/history-import/mapping'
 
@@ -20,8 +20,8 @@ export const hypertensionImportMapping: ImportMapping = {
   ),
   ...mapToSameKeys('treatment', 'treatmentOther', 'medicCompli', 'medicineOtherNot', 'advDrugReacDescr'),
   ...mapToSameKeys('dietaryList', 'reasonRef'),
-  followupMeth: mapCodedValue('followupMeth', 'sfTypeList'),
-  noVisitReason: mapCodedValue('noVisitReason', 'sfCauseList'),
+  followupMeth: createCodedValueMapping('followupMeth', 'sfTypeList'),
+  noVisitReason: createCodedValueMapping('noVisitReason', 'sfCauseList'),
   noVisitReasonOther: 'noVisitReasonOtherNot',
   flupDoc: doctorMapping,
   weight: 'weight',
@@ -37,15 +37,15 @@ export const hypertensionImportMapping: ImportMapping = {
   targetExerciseFreq: 'targetTrainTimesWeek',
   targetExerciseDuration: 'targetTrainMinute',
   saltIntake: 'sltIntake',
-  symptoms: mapCodedValue('hyptensSymptoms', 'sfZzList'),
+  symptoms: createCodedValueMapping('hyptensSymptoms', 'sfZzList'),
   // In other kinds of visits, `other` holds a finding instead of a symptom.
   symptomsOther: 'other',
   auxiliaryExam: 'auxiExam',
   drugList: 'hyptensFollowUpCurdrugstatList',
-  medicineNot: mapCodedValue('medicineNot', 'sfIrregularityList'),
-  advDrugReac: mapCodedValue('advDrugReac', 'sfBadList'),
-  followupClass: mapCodedValue('followupClass', 'sfTTypeList'),
+  medicineNot: createCodedValueMapping('medicineNot', 'sfIrregularityList'),
+  advDrugReac: createCodedValueMapping('advDrugReac', 'sfBadList'),
+  followupClass: createCodedValueMapping('followupClass', 'sfTTypeList'),
   psychAdjst: 'psychFeat',
-  refInstDepar: mapShownKey('refHosp', 'refInstDepar'),
+  refInstDepar: createShownKeyMapping('refHosp', 'refInstDepar'),
   signature: 'residentSigna',
 }

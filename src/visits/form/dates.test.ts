@@ -72,7 +72,7 @@ it('keeps the date of a finding that was carried over from an earlier visit', ()
 })
 
 it.each<[what: string, state: FormRecord, day: string, typed: string[], expectedDate: string]>([
-  ['dates a replaced finding to the visit', {}, '2024-03-08', ['胸片正常'], '2024-03-08'],
+  ['uses the visit’s date for a replaced finding', {}, '2024-03-08', ['胸片正常'], '2024-03-08'],
   [
     'keeps the date of a finding if a typo is corrected',
     {},
@@ -81,14 +81,14 @@ it.each<[what: string, state: FormRecord, day: string, typed: string[], expected
     '2024-01-05',
   ],
   [
-    'dates a finding to the visit if it is deleted and typed again',
+    'uses the visit’s date if a finding is deleted and typed again',
     {},
     '2024-03-08',
     ['', '心电图'],
     '2024-03-08',
   ],
   [
-    'dates a finding to the visit if it is completed after the save on the same day',
+    'uses the visit’s date if a finding is completed after the save, but on the same day',
     { editing: true },
     '2024-03-08',
     ['心电图：房颤'],
@@ -102,14 +102,14 @@ it.each<[what: string, state: FormRecord, day: string, typed: string[], expected
     '2024-01-05',
   ],
   [
-    'dates a finding to the visit if it is replaced on a later day',
+    'uses the visit’s date if a finding is replaced on a later day',
     { editing: true },
     '2024-02-08',
     ['胸', '胸片'],
     '2024-02-08',
   ],
   [
-    'dates a finding to the visit if another text is pasted over it on a later day',
+    'uses the visit’s date if another text is pasted over a finding on a later day',
     { editing: true },
     '2024-02-08',
     ['胸片正常'],

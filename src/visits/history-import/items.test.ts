@@ -71,14 +71,14 @@ it.each<[string, readonly [KindName, KindName], FormRecord, FormRecord]>([
     { diabatesSymptoms: '99', diabatesSymptomsOther: '牙痛' },
   ],
   [
-    'no symptom that the other disease has no code for',
+    'only symptoms for which the other disease has a code',
     ['hypertension', 'diabetes'],
     { hyptensSymptoms: '4' },
     {},
   ],
   ['adverse reactions', ['diabetes', 'hypertension'], { adverseReactions: '2' }, { advDrugReac: 'y' }],
   [
-    'no number into a field that has codes',
+    'no number into a field that stores a code',
     ['hypertension', 'general'],
     { motionFrequency: '3', rate: 0 },
     { heartRate: 0 },
@@ -90,7 +90,7 @@ it.each<[string, readonly [KindName, KindName], FormRecord, FormRecord]>([
     { diastolicPressure: '80' },
   ],
   [
-    'values under all keys of the other kind',
+    'a value under each key that the open visit uses for it',
     ['hypertension', 'diabetes'],
     { dailySmokingNum: '5', motionFrequency: '3' },
     { dailySmokingNum: '5', currentDailySmok: '5', exerTimes: '3', motionFrequency: '3' },
@@ -102,7 +102,7 @@ it.each<[string, readonly [KindName, KindName], FormRecord, FormRecord]>([
     { heartRate: '2', heartRateText: '72' },
   ],
   [
-    'the doctor’s name for a number',
+    'the doctor’s number, with the name that belongs to it',
     ['copdActive', 'hypertension'],
     { flupDocId: '88' },
     { flupDoc: '王医生', flupDocId: '88' },
@@ -131,7 +131,7 @@ it.each<[string, readonly [KindName, KindName], FormRecord, FormRecord]>([
   expect(importEverything(modules, source)).toEqual(data)
 })
 
-it('lists what the form shows, preselects no old measurements, and protects today’s values', () => {
+it('lists an earlier visit’s values, but preselects neither old measurements nor fields that the doctor has filled in', () => {
   const source = {
     ...{
       followupDate: '2024-03-05',
@@ -184,7 +184,7 @@ it.each([
   expect(items).toMatchObject([{ label: '用药用量', overwrite: true, isPreselected }])
 })
 
-it('preselects measurements of the same day, except the class of another disease', () => {
+it('preselects measurements of the same day, but not the visit class of another disease', () => {
   const source = { systolicPress: '148', diastolicPress: '86', followupClass: '2' }
   const getPreselectedPreviews = (followupDate: string) =>
     resolveItems(
@@ -199,7 +199,7 @@ it('preselects measurements of the same day, except the class of another disease
   ])
 })
 
-it('preselects neither events of the earlier visit nor the reasons for a missed one', () => {
+it('doesn’t preselect an earlier visit’s referral, or why that visit was missed', () => {
   const getPreselectedLabels = (...args: Parameters<typeof resolveItems>) =>
     resolveItems(...args).flatMap(({ label, isPreselected }) => (isPreselected ? label : []))
   const eventValues = { refHosp: '县医院', followupClass: '1' }

@@ -24,13 +24,16 @@ export type ImportMapping = Partial<
 export const mapToSameKeys = <Name extends ImportField>(...names: Name[]) =>
   Object.fromEntries(names.map((name) => [name, name])) as Record<Name, Name>
 
-export const mapCodedValue = (key: string, options: SharedValueMapping['options']): SharedValueMapping => ({
+export const createCodedValueMapping = (
+  key: string,
+  options: SharedValueMapping['options'],
+): SharedValueMapping => ({
   keys: [key],
   options,
 })
 
 /** Maps a value that the form shows under one key, and the server reads under another. */
-export const mapShownKey = (shownKey: string, otherKey: string): SharedValueMapping => ({
+export const createShownKeyMapping = (shownKey: string, otherKey: string): SharedValueMapping => ({
   keys: [shownKey, otherKey],
 })
 

@@ -77,8 +77,12 @@ it('doesn’t mark a value as copied if the visit already has the same one', asy
 })
 
 it.each([
-  { what: 'this visit: keeps the weight’s origin', editing: true, weightFrom: '2033-03-05' },
-  { what: 'another visit: removes the origin', editing: false, weightFrom: undefined },
+  { what: 'this visit, and keeps the weight’s origin', editing: true, weightFrom: '2033-03-05' },
+  {
+    what: 'another visit of the same day, and removes the weight’s origin',
+    editing: false,
+    weightFrom: undefined,
+  },
 ])('imports the date of a finding from $what', async ({ editing, weightFrom }) => {
   const storedRecord = { currentWeight: '60', dailySmokingNum: '20', glyHemo: '6.8', checkDate: '2033-03-05' }
   await editModel('followUp', 'id = 2', { data: JSON.stringify(storedRecord) })
@@ -125,20 +129,28 @@ it('updates the visit class only if a glucose value is imported', async () => {
 
 it.each([
   { what: 'if the server sends no limits', hasLimits: false, chosen: '2', earlier: '' },
-  { what: 'if it is imported, and the server sends no limits', hasLimits: false, chosen: '', earlier: '2' },
-  { what: 'if it stands for an adverse reaction', hasLimits: true, chosen: '3', earlier: '' },
-])('keeps the doctor’s own class $what', async ({ hasLimits, chosen, earlier }) => {
-  const data = JSON.stringify({ fasBdGluMg: '9.1', followupClass: earlier })
-  await editModel('followUp', 'id = 2', { data })
-  const { form, selectedKeys, loadVisits, importSelected } = openForm('diabetes', hasLimits)
-  form.fill({ followupClass: chosen })
-  await loadVisits()
-  selectedKeys.value = ['fasBdGluMg', 'followupClass']
-  importSelected()
-  expect(form.record).toMatchObject({ fasBdGluMg: '9.1', followupClass: chosen || earlier })
-})
+  {
+    what: 'if the class is imported, and the server sends no limits',
+    hasLimits: false,
+    chosen: '',
+    earlier: '2',
+  },
+  { what: 'if the class stands for an adverse reaction', hasLimits: true, chosen: '3', earlier: '' },
+])(
+  'doesn’t derive the visit class from an imported glucose value $what',
+  async ({ hasLimits, chosen, earlier }) => {
+    const data = JSON.stringify({ fasBdGluMg: '9.1', followupClass: earlier })
+    await editModel('followUp', 'id = 2', { data })
+    const { form, selectedKeys, loadVisits, importSelected } = openForm('diabetes', hasLimits)
+    form.fill({ followupClass: chosen })
+    await loadVisits()
+    selectedKeys.value = ['fasBdGluMg', 'followupClass']
+    importSelected()
+    expect(form.record).toMatchObject({ fasBdGluMg: '9.1', followupClass: chosen || earlier })
+  },
+)
 
-it('keeps a value that a device measures while the doctor selects others', async () => {
+it('keeps a value that is measured while the doctor selects values to import', async () => {
   const { form, selectableKeys, selectedKeys, loadVisits, importSelected } = openForm('diabetes')
   await loadVisits()
   selectedKeys.value = selectableKeys.value

@@ -31,12 +31,12 @@ export function useEarlierVisits(
   const visits = shallowRef<readonly HistoryRecord[]>([])
   const isLoading = ref(false)
   const selectedVisit = shallowRef<HistoryRecord>()
-  const selectedVisitData = shallowRef<Pick<ImportContext, 'source' | 'target' | 'sourceData' | 'day'>>()
+  const selectedImportContext = shallowRef<Pick<ImportContext, 'source' | 'target' | 'sourceData' | 'day'>>()
   /** The importable values. They are updated while the popup is open, because devices may measure values meanwhile. */
   const importableItems = computed<readonly ImportItem[] | undefined>((previousItems) =>
     isPopupOpen()
-      ? selectedVisitData.value &&
-        resolveImportFields({ ...selectedVisitData.value, form, opened: getOpenedValues() })
+      ? selectedImportContext.value &&
+        resolveImportFields({ ...selectedImportContext.value, form, opened: getOpenedValues() })
       : previousItems,
   )
   /** Excludes the values that this visit has already. */
@@ -64,7 +64,7 @@ export function useEarlierVisits(
 
   async function selectVisit(visit: HistoryRecord | undefined) {
     selectedVisit.value = visit
-    selectedVisitData.value = undefined
+    selectedImportContext.value = undefined
     selectedKeys.value = []
     if (!visit) return
     const [source, target, sourceData] = await Promise.all([
@@ -76,7 +76,7 @@ export function useEarlierVisits(
       }),
     ])
     if (selectedVisit.value !== visit) return
-    selectedVisitData.value = { source, target, sourceData, day: visit.dateText }
+    selectedImportContext.value = { source, target, sourceData, day: visit.dateText }
     selectedKeys.value = (importableItems.value ?? [])
       .filter((item) => item.isPreselected)
       .map(({ keys }) => keys[0]!)

@@ -87,7 +87,12 @@ it.each<[what: string, filters: Partial<VisitFilters>, ids: number[], total: num
   ['a name by its percent sign alone', { searchText: '%' }, [2], 1],
   ['nothing for a quotation mark', { searchText: "' OR 1=1 --" }, [], 0],
   ['the visits of a grid', { divisionId: '02' }, [3], 1],
-  ['visits with an upload status, and counts earlier ones, too', { uploadStatus: '未上传' }, [5], 2],
+  [
+    'visits with an upload status, and also counts earlier visits that have it',
+    { uploadStatus: '未上传' },
+    [5],
+    2,
+  ],
   ['visits followed by an additional one', { append: '1' }, [5], 1],
   [
     'visits followed by a regular one, but none without a next date',
@@ -152,7 +157,7 @@ it('shows age, population classes and additional visits, and tolerates a damaged
   ])
 })
 
-it('finds the rows of a page by indexes alone, with all filters set', async () => {
+it('finds the rows of a page with database indexes alone, even if all filters are set', async () => {
   const query = vi.spyOn(platform.sqlite, 'query')
   const dayRange: DayRange = ['2026-05-01', '2026-05-31']
   const toSelectedValue = (value: unknown) =>

@@ -86,7 +86,7 @@ export function mergeConvertedIntoStored(
   convertedValues: CarriedOverValues,
 ): CarriedOverValues {
   const { record, origins } = storedValues
-  const answeredKeyGroups = findDiseaseIndependentKeyGroups(convertedValues).filter(
+  const keyGroupsAnsweredInStoredVisit = findDiseaseIndependentKeyGroups(convertedValues).filter(
     ([key]) => !isEmptyFor.required(record[key!]) && !origins[key!],
   )
   const keepsStoredOutcome =
@@ -96,7 +96,7 @@ export function mergeConvertedIntoStored(
     : []
   return mergeCarriedOverValues(
     storedValues,
-    omitValues(convertedValues, [...answeredKeyGroups.flat(), ...outcomeKeys]),
+    omitValues(convertedValues, [...keyGroupsAnsweredInStoredVisit.flat(), ...outcomeKeys]),
   )
 }
 
@@ -129,7 +129,8 @@ export async function mergeDrugs(
 }
 
 /**
- * Converts the visit in `query`, which also holds its kind, and the origins of values that were carried over into it.
+ * Converts a visit to another kind, together with the origins of its carried-over values. `query` holds the visit and its
+ * present kind.
  */
 export async function convertVisit(
   kind: VisitKind,

@@ -10,7 +10,7 @@ const copyVisit = (record: object, day = '2026-03-31') =>
     '2026-06-30',
   ).record
 
-it('omits who created and changed the earlier visit', () => {
+it('doesn’t copy who created the earlier visit, or why its upload failed', () => {
   const serverHistory = {
     createUser: '7',
     createName: '王医生',
@@ -23,7 +23,7 @@ it('omits who created and changed the earlier visit', () => {
   expect(record).not.toHaveProperty('createName')
 })
 
-it('keeps the number of additional visits only within the same year', () => {
+it('copies the number of additional visits only from a visit of the same year', () => {
   const visitCounts = { addFollowUpTimes: [1, 0, 0, 0] }
   expect(copyVisit(visitCounts)).toMatchObject(visitCounts)
   expect(copyVisit(visitCounts, '2025-12-31')).not.toHaveProperty('addFollowUpTimes')

@@ -73,7 +73,7 @@ const KEYS_EMPTIED_WHEN_HIDDEN: Readonly<Record<string, readonly string[]>> = {
 const OPTIONAL_MEASUREMENT_KEYS = ['rate', 'waistline']
 
 /** Keys that describe how a visit was created, changed and uploaded. */
-const HISTORY_KEYS = [
+const EDIT_HISTORY_KEYS = [
   ...['createUser', 'createDept', 'createTime', 'createName', 'createPer'],
   ...['updateUser', 'updateTime', 'failMsg', 'modStat', 'followupDatePlan'],
 ]
@@ -82,9 +82,9 @@ const HISTORY_KEYS = [
  * Omits data that concerns only the earlier visit. The number of additional visits per quarter is kept within the same
  * year.
  */
-export function omitHistory({ record, day }: EarlierVisit, newDay: string): FormRecord {
+export function omitEditHistory({ record, day }: EarlierVisit, newDay: string): FormRecord {
   const omittedKeys =
-    day.slice(0, 4) === newDay.slice(0, 4) ? HISTORY_KEYS : [...HISTORY_KEYS, 'addFollowUpTimes']
+    day.slice(0, 4) === newDay.slice(0, 4) ? EDIT_HISTORY_KEYS : [...EDIT_HISTORY_KEYS, 'addFollowUpTimes']
   return Object.fromEntries(Object.entries(record).filter(([key]) => !omittedKeys.includes(key)))
 }
 
@@ -95,27 +95,27 @@ export function copyEarlierVisit(
   lastVisit: EarlierVisit,
   day = today(),
 ): CarriedOverValues {
-  const visitWithoutHistory = { ...lastVisit, record: omitHistory(lastVisit, day) }
+  const visitWithoutEditHistory = { ...lastVisit, record: omitEditHistory(lastVisit, day) }
   const { blank, form } = kind
   const hiddenFields = getHiddenFields(kind, context)
   const hiddenKeys = Object.entries(KEYS_EMPTIED_WHEN_HIDDEN).flatMap(([key, keys]) =>
     hiddenFields[key] === true ? keys : [],
   )
   const keysWithoutField = OPTIONAL_MEASUREMENT_KEYS.filter((key) => !findField(form, key))
-  const keysAboutMissedVisit = wasResidentMet(visitWithoutHistory.record)
+  const keysAboutMissedVisit = wasResidentMet(visitWithoutEditHistory.record)
     ? []
-    : ['followupMeth', ...getMissedVisitReasonKeys(visitWithoutHistory.record)]
+    : ['followupMeth', ...getMissedVisitReasonKeys(visitWithoutEditHistory.record)]
   const omittedKeys = [...hiddenKeys, ...keysWithoutField, ...REFERRAL_KEYS, ...keysAboutMissedVisit]
-  const keptEntries = Object.entries(visitWithoutHistory.record).filter(
+  const keptEntries = Object.entries(visitWithoutEditHistory.record).filter(
     ([key]) => !omittedKeys.includes(key) && !findField(form, key)?.field.anew,
   )
   const { record, origins } = getCarriedOverValues(
     form,
     Object.fromEntries(keptEntries),
-    visitWithoutHistory.day,
+    visitWithoutEditHistory.day,
     day,
   )
-  const blankEntries = Object.keys(visitWithoutHistory.record).map((key) => [key, blank[key] ?? ''])
+  const blankEntries = Object.keys(visitWithoutEditHistory.record).map((key) => [key, blank[key] ?? ''])
   const dates = createVisitDates(kind, context, day)
   // The date of an undated finding stays empty, because today's date would be wrong.
   const missingDateKeys = findMissingDateKeys(form, record).filter((key) => dates[key])
@@ -134,7 +134,9 @@ export function copyEarlierVisit(
     },
     origins: {
       ...origins,
-      ...Object.fromEntries(missingDateKeys.map((key) => [key, { text: '', day: visitWithoutHistory.day }])),
+      ...Object.fromEntries(
+        missingDateKeys.map((key) => [key, { text: '', day: visitWithoutEditHistory.day }]),
+      ),
     },
   }
 }

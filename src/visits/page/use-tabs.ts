@@ -8,7 +8,7 @@ import { deleteDraft, deleteUnchangedDrafts, readUnsavedDrafts, storeDraft } fro
 import type { OpenedVisit } from './open-visit'
 import type { useVisitHistory } from './use-visit-history'
 
-interface PageAccess {
+interface VisitPageFunctions {
   /** Returns the visit as opened or last saved. While it is loading, there is nothing to store as a draft. */
   getOpenedVisit: () => OpenedVisit | undefined
   /** Marks the form as unchanged. */
@@ -18,7 +18,7 @@ interface PageAccess {
 export function useVisitTabs(
   { name }: VisitKind,
   history: ReturnType<typeof useVisitHistory>,
-  { getOpenedVisit, captureSnapshot }: PageAccess,
+  { getOpenedVisit, captureSnapshot }: VisitPageFunctions,
 ) {
   const { query } = usePage()
   let isSwitchingTab = false

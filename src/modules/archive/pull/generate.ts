@@ -30,7 +30,7 @@ import {
   VISIT_BY_PHONE_CODE,
   wasResidentMet,
 } from '@/visits/form/codes'
-import { omitHistory } from '@/visits/page/new-visit'
+import { omitEditHistory } from '@/visits/page/new-visit'
 import { readArchiveValues } from '@/visits/page/save-visit'
 import { mergeValuesIntoVisit } from '@/visits/page/second-visit'
 import { toVisitColumns } from '@/visits/stored-visits'
@@ -166,7 +166,10 @@ function createVisit(
     earlierVisits.find(({ data }) => wasResidentMet(parseRecord(data) ?? {})) ?? earlierVisits[0]
   const lastVisitRecord = parseRecord(lastVisit?.data)
   const initialRecord = lastVisitRecord
-    ? omitHistory({ record: lastVisitRecord, day: storedTimeToDay(lastVisit?.followupDate) }, followupDate)
+    ? omitEditHistory(
+        { record: lastVisitRecord, day: storedTimeToDay(lastVisit?.followupDate) },
+        followupDate,
+      )
     : {
         ...kind.blank,
         certNumId: checkup.certNumId,

@@ -42,7 +42,7 @@ it.each([
   expect(parseDosage(dosage, unitList)).toEqual({ amount, unit })
 })
 
-it('uses the built-in recommendations without a complete catalogue', async () => {
+it('uses the built-in recommendations if the catalogue is incomplete', async () => {
   vi.spyOn(console, 'warn').mockImplementationOnce(() => {})
   expect(await getDietaryConfig(unitList)).toBe(dietaryConfig)
   await initTable('tcm_product')

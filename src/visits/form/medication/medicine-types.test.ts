@@ -31,7 +31,7 @@ beforeEach(() => {
   setCachedConfig('dictionaryMap', [])
 })
 
-it('returns the types with their diseases', () => {
+it('returns the medicine types, grouped by disease', () => {
   expect(['11', '31', '99', ''].map(getMedicineTypeName)).toEqual(['高血压 / 钙拮抗剂', '结核病', '', ''])
   expect(getMedicineTypes().map(({ title, types }) => [title, types.length])).toEqual([
     ['高血压', 10],
@@ -41,7 +41,7 @@ it('returns the types with their diseases', () => {
   ])
 })
 
-it('prefers the downloaded types, in the server’s order', () => {
+it('prefers the downloaded medicine types, in the server’s order', () => {
   storeTypes([
     createNode('b', '外用', 2),
     createNode('a', '降压', 1, [createNode('a2', '二', 9), createNode('a1', '一', 3)]),
@@ -57,7 +57,7 @@ it('prefers the downloaded types, in the server’s order', () => {
   expect(getMedicineTypeName('11')).toBe('高血压 / 钙拮抗剂')
 })
 
-it('reads and clears the type of a drug that was copied from another kind of visit', () => {
+it('reads and clears the medicine type of a drug that was copied from another kind of visit', () => {
   const row = { hyptensMedicineType: '', medicationType: '11' }
   expect(getMedicineType(row, 'hyptensMedicineType')).toBe('11')
   const clearedRow = { ...row, ...createMedicineTypeFields(row, 'hyptensMedicineType', '') }
