@@ -30,8 +30,12 @@ it.each([
   ['JSON that was cut off', `{"passwordMd5":"${passwordDigest.slice(0, 9)}`, '{"passwordMd5":"***'],
   ['JSON in JSON that was cut off', String.raw`{\"pwd\":\"abc`, String.raw`{\"pwd\":\"***`],
   ['a key that ends in “secret”', 'appsecret=abc&url=x', 'appsecret=***&url=x'],
-  ['null and boolean values, which stay', '{"token":null,"hasPwd":true}', '{"token":null,"hasPwd":true}'],
-  ['a text without a secret, which stays', 'Unexpected token < in JSON', 'Unexpected token < in JSON'],
+  [
+    'null and boolean values stay as they are',
+    '{"token":null,"hasPwd":true}',
+    '{"token":null,"hasPwd":true}',
+  ],
+  ['a text without a secret stays as it is', 'Unexpected token < in JSON', 'Unexpected token < in JSON'],
 ])('masks secrets in texts: %s', (_, text, maskedText) => {
   expect(maskSecrets(text)).toBe(maskedText)
 })

@@ -40,7 +40,7 @@ export const getPcWebUrl = registerConfigReader('pcWebUrl', { mode: 'raw', fallb
 
 type ConfigValue<K extends string> = K extends keyof ConfigRecords ? ConfigRecords[K] : unknown
 
-/** Returns false if the device refuses. The error is only logged, so that callers can continue. */
+/** Returns false if the storage can't be written. The error is only logged, so that callers can continue. */
 function writeUncachedConfig(key: string, value: unknown): boolean {
   try {
     platform.storage.set(key, typeof value === 'string' ? value : JSON.stringify(value))

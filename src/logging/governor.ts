@@ -42,7 +42,7 @@ const logStats = {
   lastDropReason: '' as DropReason | '',
 }
 
-/** Absolute, because the device's clock may be set back, and a limit would then last for hours. */
+/** Never negative: after the device's clock was set back, a limit would otherwise last for hours. */
 const getElapsedMs = (since: number) => Math.abs(Date.now() - since)
 
 function refillBudget(): void {

@@ -187,7 +187,7 @@ export interface DecisionQuestion<Answer extends string = string> {
 
 const MIN_TOAST_MS = 2000
 const MAX_TOAST_MS = 10_000
-/** Generous, because the doctor may be looking at another part of the page. */
+/** Long enough for a doctor who is looking at another part of the page. */
 const READING_MS_PER_CHARACTER = 200
 
 /** Returns milliseconds: more for longer texts, unless the caller sets the duration. */

@@ -41,7 +41,7 @@ type ModuleLoader = () => Promise<unknown>
 export interface RecordKind {
   /** As the doctor reads it, such as "个人档案". */
   name: string
-  /** Shown in lists of visits, where the word "随访" isn't necessary. */
+  /** A shorter name for lists of visits, without the word "随访". */
   short?: string
   /** Undefined for special archives and exams, which are lists in storage. */
   table?: BusinessTableName

@@ -68,7 +68,7 @@ it('uploads a refused record again after a save, even without changes', async ()
   expect(await findModel('personSign')).toMatchObject([{ uploadStatus: '未上传', reason: '' }])
 })
 
-it('stores a new record even if the doctor has changed nothing, but doesn’t save to a deleted row', async () => {
+it('stores a new record even without changes by the doctor, but refuses to save to a deleted row', async () => {
   const { id } = await saveRecord({
     table: 'personSign',
     edit: { read: recordInRow, shown: recordOnPage, now: recordOnPage },

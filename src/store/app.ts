@@ -90,7 +90,7 @@ function useAccountData() {
     toSetOptions(update: unknown) {
       persistentRecords.setOptions.keep(mergeSetOptions(getSetOptions(), update))
     },
-    /** Resolves when the settings are stored on the device, and fails if it refuses. */
+    /** Resolves when the settings are stored on the device. Rejects if they can't be. */
     async saveSetOptions(options: SetOptions): Promise<void> {
       persistentRecords.setOptions.keep(cloneAsJson(options))
       await platform.storage.flush()

@@ -14,7 +14,7 @@ function getHoldBackReason({ row, form, refusal }: StoredEntry): string | undefi
   return refusal
 }
 
-/** Finds rows whose resident has a newer one. Skips rows without an ID number, which belong to no known resident. */
+/** Finds rows whose resident has a newer row. Skips rows without an ID number, which belong to no known resident. */
 export function findOutdatedRows(rows: readonly UploadRow[]): Set<UploadRow> {
   const newestRows = new Map<string, UploadRow>()
   const outdatedRows = new Set<UploadRow>()

@@ -41,7 +41,7 @@ export interface AuditOptions {
   recordId?: string
   recordDesc?: string
   detail?: unknown
-  /** Overrides `shouldAutoAudit`. */
+  /** Whether to write an audit entry. By default, `shouldAutoAudit` decides. */
   audit?: boolean
 }
 

@@ -10,7 +10,7 @@ import { wrapMethod } from '@/platform/wrap-method'
 import { currentDatabase } from '../operations'
 
 const DEFAULT_TIMEOUT_MS = 20_000
-/** If a timer fires more than this too late, the device was asleep or the thread was busy. */
+/** If a timer is late by more than this, the device was asleep or the thread was busy. */
 const MAX_TIMER_DELAY_MS = 1_000
 /** Statements without a timeout, because they take longer the larger the file is. */
 const NO_TIMEOUT_SQL_PATTERN = /^\s*(VACUUM|PRAGMA|CREATE INDEX)\b/i

@@ -123,7 +123,7 @@ function setRestoreMode(on: boolean): void {
  * records, which the doctor has to complete.
  */
 export async function restoreFromLogs(days = 30, onProgress?: (done: number, total: number) => void) {
-  // Starts with the newest record. If the doctor entered it again after a failed save, the first attempt is then
+  // Starts with the newest record: if the doctor has entered a record again after a failed save, the first attempt is
   // skipped.
   const records = aggregateByRecord(await collectDataOps(days)).reverse()
   const total = records.length

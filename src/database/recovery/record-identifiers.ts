@@ -5,7 +5,7 @@ import { IN_LIST_SQL } from '../batches'
 import { type BusinessTable, findBusinessTable, getCaseVariants } from '../business-tables'
 import type { DataRecord } from '../journal/snapshot'
 
-/** Other tables than the business tables are identified by `itemId` alone. */
+/** Outside of the business tables, records are identified only by `itemId`. */
 const findTableOrDefault = (table: string): Partial<BusinessTable> =>
   findBusinessTable(table) ?? { duplicateKey: ['itemId'] }
 

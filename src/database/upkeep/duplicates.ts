@@ -6,9 +6,9 @@ import { buildUnsentCondition } from '../unsent'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
 
 /**
- * Returns SQL terms that rank the rows of one record: unsent changes first, then rows that the server knows, then other
- * undeleted ones. Among equals, the longest row wins, because only it may have the pictures, then the latest. Households
- * have no pictures.
+ * Returns SQL terms that rank the duplicates of a record: unsent changes first, then rows that the server knows, then
+ * other undeleted ones. Of equal rows, the longest one comes first, because only it may have the pictures, and then the
+ * latest. The length of households doesn't count, because they have no pictures.
  */
 export function buildDuplicateRanking(entry: BusinessTable): string[] {
   const { itemId, headKey } = entry

@@ -22,8 +22,8 @@ import { type DownloadedPage, downloadPages, PAGE_SIZE } from './pages'
 import type { ServerRecord } from './to-rows'
 
 /**
- * If more incomplete pages in succession contain no new record, the download fails. Some are normal, because some
- * servers filter records after dividing them into pages.
+ * The download fails if more than this many incomplete pages in a row contain no new record. A few are normal, because
+ * some servers filter records after dividing them into pages.
  */
 const REPEATED_PAGE_LIMIT = 10
 

@@ -12,7 +12,7 @@ import type { LocalRow, LocalRowWithStatus, MemberShrinkConflict, ServerRow, Syn
 
 export type MergeDecision =
   | { outcome: 'inserted' | 'updated'; row: LocalRow }
-  /** `row` only updates the digest. */
+  /** Contains only the new digest. Undefined if there is nothing to store. */
   | { outcome: 'unchanged'; row?: LocalRow }
   | KeptDecision
 

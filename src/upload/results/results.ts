@@ -50,7 +50,7 @@ export function getItemData({ data, result }: UploadResultItem): StoredRecord {
   return 'id' in record ? { ...record, id: getServerId(record) } : record
 }
 
-/** A server error doesn't count as a refusal, because the server may have stored the record before it. */
+/** A server error doesn't count as a refusal, because the server may have stored the record before the error. */
 const isServerError = (result: UploadResultItem) =>
   /^[45]\d\d$/.test(String(result.code)) && isBlank(getItemData(result).id)
 

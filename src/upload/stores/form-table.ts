@@ -76,8 +76,8 @@ export async function findRowsWithSharedId(
 }
 
 /**
- * Returns the ID number of the latest archive, unless the row's own one was corrected here or the archives are about
- * different residents.
+ * Returns the ID number of the resident's latest archive, unless the row's ID number was corrected here or the archives
+ * are about different residents.
  */
 function getLatestIdNumber({ certNumId, data, serverData }: UploadRow, latestArchive?: UploadRow): unknown {
   const [localRecord, lastServerRecord, latestRecord] = [data, serverData ?? data, latestArchive?.data].map(
