@@ -78,17 +78,18 @@ test('creates a household and a first visit with an archive, and downloads the a
     await expect(rows(page)).toContainText('本季度：未随访')
   })
 
-  const archiveBefore = await test.step('correct an archive with more values than the form has', async () => {
-    const [archiveBefore] = (await fetchServerRecords(sample, 'archive')) as [Record<string, unknown>]
-    await switchToList(page, '个人档案')
-    await searchList(page, String(archiveBefore.certNumId))
-    await rows(page).getByRole('button', { name: '编辑' }).tap()
-    await field(page, '本人电话').getByRole('textbox').fill('13800138000')
-    await tapSave(page)
-    await expectToast(page, '保存成功')
-    await page.getByRole('button', { name: '返回列表' }).tap()
-    return archiveBefore
-  })
+  const archiveBefore =
+    await test.step('correct an archive that has values without a field in the form', async () => {
+      const [archiveBefore] = (await fetchServerRecords(sample, 'archive')) as [Record<string, unknown>]
+      await switchToList(page, '个人档案')
+      await searchList(page, String(archiveBefore.certNumId))
+      await rows(page).getByRole('button', { name: '编辑' }).tap()
+      await field(page, '本人电话').getByRole('textbox').fill('13800138000')
+      await tapSave(page)
+      await expectToast(page, '保存成功')
+      await page.getByRole('button', { name: '返回列表' }).tap()
+      return archiveBefore
+    })
 
   const archiveAfter = await test.step('upload both archives, and keep their other values', async () => {
     await uploadArchives(page, 2, [])

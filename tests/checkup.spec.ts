@@ -148,7 +148,7 @@ test('asks before it saves a check-up without a resident or changes an old one',
   await expect(rowWith(page, '77')).toBeVisible()
 })
 
-test('keeps a typed ID number when a name is looked up late or belongs to several residents', async ({
+test('keeps a typed ID number if the search for the name ends late or finds several residents', async ({
   page,
 }) => {
   await openApp(page)
@@ -186,7 +186,7 @@ test('keeps a typed ID number when a name is looked up late or belongs to severa
   await expect(page.getByRole('option')).toHaveCount(0)
 })
 
-test('stores common answers but no measured values in a template, and replaces its answers with those of another one', async ({
+test('stores common answers but no measured values in a template, and replaces them when another template is applied', async ({
   page,
 }) => {
   await openApp(page)

@@ -66,7 +66,7 @@ test('creates a diabetes visit from a hypertension visit, and switches between t
     await expect(glucoseInput).toHaveValue('8.2')
   })
 
-  await test.step('restore the description of a reaction after a mistaken tap', async () => {
+  await test.step('restore the description of an adverse reaction after a mistaken tap', async () => {
     await selectReaction('有')
     await inputs(page, '描述:').fill('全身皮疹')
     await selectReaction('无')

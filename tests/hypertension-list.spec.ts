@@ -19,7 +19,7 @@ async function openVisitList(page: Page): Promise<void> {
   await expect(rows(page)).toHaveCount(20)
 }
 
-test('turns pages, and filters visits by name, quarter and next date', async ({ page }) => {
+test('turns the list’s pages, and filters visits by name, quarter and next date', async ({ page }) => {
   await openVisitList(page)
   const residentCount = await readListTotal(page)
   const residentName = await readResidentName(page)

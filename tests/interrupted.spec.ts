@@ -94,7 +94,7 @@ test('offers an interrupted check-up only to the doctor who entered it', async (
   await expect(field(page, '身高').getByRole('textbox')).toHaveValue('170')
 })
 
-test('restores an interrupted archive at its second tab', async ({ page: firstPage, context }) => {
+test('restores an interrupted archive with its second tab open', async ({ page: firstPage, context }) => {
   await openList(firstPage, '个人档案')
   await topPage(firstPage).getByRole('button', { name: '编辑' }).first().tap()
   await topPage(firstPage).getByRole('radio', { name: '个人健康信息' }).tap()

@@ -242,9 +242,7 @@ test('shows the values of a spirometer on the page with the debugging tools', as
   await expect(receivedValues).toContainText('体温: 36.5')
 })
 
-test('shows an oximeter’s values in the device popup, and shows the last ones again after a restart', async ({
-  page,
-}) => {
+test('shows an oximeter’s values in the device popup, even after a restart', async ({ page }) => {
   const OXIMETER_SERVICE_UUID = '00001822-0000-1000-8000-00805f9b34fb'
   const OXIMETER_READING_UUID = '00002a5f-0000-1000-8000-00805f9b34fb'
   await openApp(page)

@@ -56,7 +56,7 @@ it('stores a check-up under the day on which it was begun', async () => {
   expect(storedTimeToDay(row?.examDateTamp)).toBe('2026-03-04')
 })
 
-it('deletes an interrupted check-up of the same resident and day, unless it has another exam number', async () => {
+it('deletes an interrupted check-up when one for the same resident and day is saved, unless the interrupted one has another exam number', async () => {
   const resident = { certNumId: '439921200507274808' }
   const storeInterruptedForm = (key: string, day: string, barcodeNum = '') => {
     const changes = { record: { barcodeNum } }

@@ -60,14 +60,14 @@ it.each<[answers: string, record: FormRecord, bodyType: string, scores: number[]
     '是 否 否 否 否 否 是 否 否',
   ],
   [
-    'a constitution beside a tendency to another',
+    'one constitution with a tendency to another',
     createAnswers({ 11: 5, 12: 4, 9: 5, 16: 3 }),
     '阳虚质',
     [4, 11, 4, 10, 4, 4, 4, 4, 21],
     '否 是 否 倾向是 否 否 否 否 否',
   ],
   [
-    'a mostly balanced resident with a tendency',
+    'a mostly balanced constitution with a tendency to another',
     createAnswers({ 1: 1, 2: 5, 9: 4, 16: 3 }),
     '痰湿质',
     [8, 4, 4, 9, 4, 4, 4, 4, 17],

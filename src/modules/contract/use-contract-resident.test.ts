@@ -30,7 +30,7 @@ it.each([
   ['the same number', 'onNumberTyped', LI.certNumId.toLowerCase(), knownDetails],
   ['the same name', 'onNameTyped', `${LI.residentName} `, knownDetails],
 ] as const)(
-  'clears the details only if the typed text belongs to another resident: %s',
+  'clears the contract’s details only if the typed text belongs to another resident: %s',
   (_, handler, text, expectedValues) => {
     const { form, resident } = openContract({ ...LI, ...knownDetails })
     resident[handler](text)
@@ -38,7 +38,7 @@ it.each([
   },
 )
 
-it('restores the values of a resident who is selected again after a mistake', () => {
+it('restores the contract’s values when its resident is selected again after a mistake', () => {
   const openedValues = {
     ...LI,
     ...knownDetails,

@@ -30,7 +30,7 @@ const addHousehold = (id: number, idNumbers: string[], columns: object = {}) =>
 const addVisit = (certNumId: string, uploadStatus: string | null, columns: object = {}) =>
   addModel('followUp', { certNumId, residentName: '李梅', type: 1, uploadStatus, ...columns })
 
-it('shows the worst visit status of all members, and filters by it', async () => {
+it('shows the worst visit status among a household’s members, and filters by it', async () => {
   await addHousehold(1, ['10', '11x', '12'])
   await addVisit('10', '已上传')
   await addVisit('11X', '未上传')

@@ -76,7 +76,7 @@ it.each([
   },
 )
 
-it('uses the last known age while the ID number is being typed', async () => {
+it('determines the visit class by the last known age while the ID number is being typed', async () => {
   const record = { certNumId: ID_NUMBER_AGE_65, systolicPress: '', diastolicPress: '85', followupClass: '' }
   const form = openForm(record, { followupClass: classLimits })
   autoUpdateVisitClassByAge(form)

@@ -803,7 +803,7 @@ describe('with a stored visit', () => {
     expect(form.record).toMatchObject({ ...newResident, ...dates, id: 'S1', ...expectedValues })
   })
 
-  it('replaces the finding “无” with the new resident’s when a visit is reassigned, even if the examination date was changed', async () => {
+  it('replaces the finding “无” by the new resident’s finding when a visit is reassigned, even if the examination date was changed', async () => {
     const zhangsFinding = { otherSigns: '心电图异常', checkDate: '2024-01-04' }
     const visitWithoutFinding = { ...latestVisit, otherSigns: '无' }
     await addVisit(2, { ...visitWithoutFinding, ...ZHANG, ...zhangsFinding })
@@ -1020,7 +1020,7 @@ describe('with a stored visit', () => {
     expect(form.suggestions.systolicPress?.text).toContain('160/90')
   })
 
-  it('lists the replaced readings beside a blood pressure until the resident changes', async () => {
+  it('lists the replaced readings beside the blood pressure until the doctor enters another resident', async () => {
     const { form } = await openVisitWithMonitor({ type: 'create', ...LI })
     const replacedReadings = [141, 152, 152, 163, 174, 185].map((pressure) => {
       sendReading(pressure)

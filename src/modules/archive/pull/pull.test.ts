@@ -349,7 +349,7 @@ it.each([
   expect(fetched).toMatchObject({ checkups: { length: skipped.length ? 0 : 1 }, skipped })
 })
 
-it('returns an empty list if the server has no results', async () => {
+it('returns an empty list if the server has no check-ups', async () => {
   vi.spyOn(platform.http, 'request').mockResolvedValue({ status: 200, data: { code: 200, data: null } })
   setCachedConfig('sysWebUrl', 'http://server')
   const fetched = await fetchCheckups({ from: '2026-05-01', to: '2026-05-02', ip: '1' })

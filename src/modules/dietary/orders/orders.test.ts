@@ -194,7 +194,7 @@ it('shows the ID of an order that can’t be stored, and keeps the order marked 
   expect(parseOrderAttempt((await readRow(1)).order_attempt)).toBeDefined()
 })
 
-it('refuses to reassign a follow-up with an unanswered order', async () => {
+it('refuses to reassign a follow-up with an unanswered order to another resident', async () => {
   await addRow(1)
   disturbances = ['lost']
   await placeOrders({ type: 'doctor', ids: [1], doctors: [31] })

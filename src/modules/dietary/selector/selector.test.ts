@@ -21,7 +21,7 @@ const [tea, rice, teaAndRice] = [
 ]
 const products = [tea!, rice!, teaAndRice!]
 
-it('merges the parts of an edited package with the same products selected alone', () => {
+it('merges the products of an edited package with the same products outside the package', () => {
   const parts = getPackageParts(teaAndRice!, products)
   expect(parts.map(({ id, count }) => [id, count])).toEqual([
     [1, 2],
