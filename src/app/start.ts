@@ -144,8 +144,8 @@ export async function preloadPages(pages: readonly PageEntry[]): Promise<void> {
       await load()
     }
   } catch {
-    // Stops: most pages share a file, so the others would fail, too. Opening a page loads it again, and reports the
-    // error.
+    // Stops at the first failure: most pages share a file, so the others would fail, too. Opening a page loads it again,
+    // and reports the error.
   }
 }
 

@@ -8,16 +8,16 @@ import type { StoredRecord } from '@/records/stored-record'
 import { isDoctorGone } from './teams'
 
 /** The keys of a contract's creation and termination. */
-const EDIT_HISTORY_KEYS = [
+const CREATION_AND_TERMINATION_KEYS = [
   ...['logeTime', 'inputter', 'inputterId', 'createId', 'createPer', 'createName', 'createUser'],
   ...['signingStatus', 'isTerminContract', 'dissolTime', 'dissolver', 'dissolverSigin', 'terminReason'],
 ]
 const DOCTOR_KEYS = ['contractDocId', 'contractDoc', 'assesDoc', 'assesDocName']
 
-/** Copies the last contract for a new one, without its history and without a doctor who has left. */
+/** Copies the last contract for a new one. Omits who created or terminated it, and a doctor who has left. */
 export function copyLastContract(lastContract: StoredRecord): StoredRecord {
   const omittedKeys = new Set([
-    ...EDIT_HISTORY_KEYS,
+    ...CREATION_AND_TERMINATION_KEYS,
     ...(isDoctorGone(lastContract.contractDocId) ? DOCTOR_KEYS : []),
   ])
   return Object.fromEntries(Object.entries(lastContract).filter(([key]) => !omittedKeys.has(key)))

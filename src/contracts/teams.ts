@@ -65,7 +65,7 @@ export function getDoctorsOfTeam(
   return teamNo && teamDoctors.length ? teamDoctors : doctors
 }
 
-/** The corrected number stays until the teams are downloaded again. */
+/** Saves the phone number that the doctor has corrected. The next download of the teams replaces it. */
 export function saveTeamPhone(teamNo: unknown, mobile: string): void {
   if (!mobile || findDoctorTeam(teamNo)?.mobile === mobile) return
   const serviceData = getServiceData()

@@ -55,7 +55,7 @@ describe('blood-pressure monitor', () => {
     expect(toBloodPressureValues(parseBloodPressureFrame(parseHex(hex))!)).toBeUndefined()
   })
 
-  it('parses the notices about a start and a failure', () => {
+  it('parses the notices that a measurement has started or failed', () => {
     expect(parseMonitorNotice(parseHex('01 00 00 05'))).toEqual({
       message: '测量异常：袖带绑法不对或漏气',
       fix: '重新佩戴或更换袖带后重测',

@@ -7,8 +7,8 @@ interface AutoUpdateOptions {
   /** Fills in the calculated value. */
   propose: () => void
   /**
-   * Returns another value whose own field handler recalculates this one. If it changes, only the doctor's former choices
-   * are forgotten.
+   * Returns another value whose own field handler recalculates this one. When it changes, nothing is recalculated here,
+   * and the doctor's former choices are forgotten.
    */
   within?: () => unknown
 }

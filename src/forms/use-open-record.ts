@@ -69,7 +69,7 @@ export interface RecordOpeningOptions<Opened extends OpenedRecord> {
   onShownAgain?: () => unknown
   /**
    * Returns the record for another resident, when the doctor changes the name or ID number. Without this function, the
-   * form keeps its values then.
+   * form keeps its values.
    */
   openFor?: (resident: ResidentIdentity) => Promise<Opened> | Opened
   residentChange?: Pick<

@@ -53,7 +53,7 @@ it.each<
     { ...LI, height: '170' },
   ],
   [
-    'opens a new record instead of reassigning a found one',
+    'opens a new record instead of reassigning one that was opened because its resident was entered',
     'found',
     '170',
     'same',
@@ -145,7 +145,7 @@ it('fills in values about a resident who is entered late, but keeps those that t
 })
 
 it.each<[when: string, formerResident: object, answers: string[]]>([
-  ['first', { residentName: '', certNumId: '' }, []],
+  ['as the first one', { residentName: '', certNumId: '' }, []],
   ['instead of another one', LI, ['same']],
 ])('opens the existing record of a resident who is entered %s', async (_, formerResident, answers) => {
   const { feedback } = installTestPlatform()

@@ -33,7 +33,8 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
   const listData = shallowRef<readonly Row[]>([])
   const totalRowCount = ref(0)
   /**
-   * Number of rows on all pages. `totalRowCount` also counts residents of whom only earlier records meet the filters.
+   * Number of rows on all pages. `totalRowCount` also counts residents whose latest record doesn't meet the filters, but
+   * an earlier one does.
    */
   const listedCount = ref(0)
   const pageCurrent = ref(1)
@@ -206,7 +207,10 @@ export function useList<Row extends ListRow, PageFilters extends Filters>(
     formData,
     listData,
     totalRowCount,
-    /** Number of residents of whom only earlier records meet the filters. The list shows just the latest ones. */
+    /**
+     * Number of residents whose latest record doesn't meet the filters, but an earlier one does. The list doesn't show
+     * them.
+     */
     earlierCount: computed(() => (activeFilterCount.value ? totalRowCount.value - listedCount.value : 0)),
     pageCurrent,
     pageCount: computed(() => Math.max(1, Math.ceil(listedCount.value / pageSize))),

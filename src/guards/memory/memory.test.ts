@@ -75,7 +75,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('asks for a restart once per level, but not while the application is busy', async () => {
+it('asks for a restart once per warning level, but not while the application is busy', async () => {
   const restart = vi.spyOn(platform.runtime, 'restart')
   installAppMemoryPressureGuard()
   const getTitles = () => testPlatform.feedback.questions.map(({ title }) => title)

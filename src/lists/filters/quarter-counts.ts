@@ -72,8 +72,8 @@ export async function readQuarterCounts(
     groups.reduce((sum, group) => sum + (isCounted(group) ? group.residents : 0), 0)
   const residentCount = countResidents(() => true)
   /**
-   * Counts residents without a visit in `visitMonthBits` as unvisited. For a month, these are all months of the quarter
-   * up to that one.
+   * Counts residents without a visit in `visitMonthBits` as unvisited. For the counts of a month, these bits stand for
+   * all months of its quarter up to that one.
    */
   const createVisitCounts = (
     quarterOrMonth: number,

@@ -82,7 +82,10 @@ export const fillInMissingNextVisitDate: FieldHandler = (form, value) => {
 const isEmptyExaminationDate = (form: Form, key: string) =>
   key === 'checkDate' && !form.record[key] && form.shownKeys().includes(key)
 
-/** Returns a handler that dates a new measurement to the visit, if the former date was carried over or is missing. */
+/**
+ * Returns a handler that gives a new measurement the date of the visit, if the former date was carried over or is
+ * missing.
+ */
 export const createMeasurementDateHandler =
   (key: string): FieldHandler =>
   (form) => {
@@ -94,8 +97,8 @@ const isRewritten = (now: string, before: string) =>
   now.length < 2 || (now[0] !== before[0] && !now.includes(before) && !before.includes(now))
 
 /**
- * Returns a handler that dates a changed finding to the visit, until the change is undone. In a stored visit of an
- * earlier day, only a replaced text gets a new date.
+ * Returns a handler that gives a changed finding the date of the visit. Undoing the change restores the former date. In
+ * a stored visit of an earlier day, only a replaced text gets a new date.
  */
 export function createFindingDateHandler(findingKey: string, dateKey: string): FieldHandler {
   const updateFindingDate = createMeasurementDateHandler(dateKey)

@@ -105,7 +105,7 @@ export function resolveImportFields(context: ImportContext): ImportItem[] {
   const enteredValues = getEnteredValues(form, openedValues)
   const isVisitSpecific = (key: string) => ['measured', 'own'].includes(getValueNature(definition, key))
   const missedVisitReasonKeys = getMissedVisitReasonKeys(availableValues)
-  // The class for another disease says nothing about this one.
+  // Never preselects the visit class for another disease, because it says nothing about this one.
   const classKeysFromOtherDisease = source === target ? [] : getShownKeys(target.followupClass)
   const isMeasuredOnSameDay = (key: string) =>
     day === getFormDay(form) &&

@@ -182,7 +182,8 @@ export function useVisitPage(kind: VisitKind) {
     async onSaved() {
       isFirst = lastSavedVisit?.isFirst === true
       if (lastSavedVisit?.unchangedKeys.length) {
-        // Removes the origins of values that an earlier visit of that day already had. Old findings get theirs back.
+        // Values that an earlier visit of that day already had lose their origins. Only findings with an earlier date
+        // get theirs back.
         for (const key of lastSavedVisit.unchangedKeys) delete form.origins[key]
         const day = parseDay(lastSavedVisit.record.followupDate)
         Object.assign(form.origins, await findOriginsOfFindings(kind, form.record, day))

@@ -109,7 +109,10 @@ const ALL_DRUG_TYPE_KEYS = ['medicationType', 'hyptensMedicineType', 'diabatesMe
 export const getMedicineType = (row: Record<string, unknown>, currentTypeKey: string): string =>
   String([currentTypeKey, ...ALL_DRUG_TYPE_KEYS].map((key) => row[key]).find(Boolean) ?? '')
 
-/** Returns the type under all keys that the row has. Otherwise its old type would reappear. */
+/**
+ * Returns fields that set the type under all keys that the row has. Otherwise, another key would still hold the old
+ * type.
+ */
 export const createMedicineTypeFields = (
   row: Record<string, unknown>,
   currentTypeKey: string,
