@@ -223,7 +223,7 @@ it('keeps the identifiers of constitution records apart when the server returns 
   ])
 })
 
-it('marks ECG records as uploaded only if the result says so, and holds back only the one whose picture is missing', async () => {
+it('marks only accepted ECG records as uploaded, and holds back one whose picture is missing', async () => {
   setCachedConfig('pcWebUrl', sample.url)
   const entries = ['A', 'B', 'C'].map((barcodeNum) => ({
     ...{ barcodeNum, certNumId: firstIdNumber, statusName: '未上传', reason: '' },

@@ -66,7 +66,7 @@ it.each([
   ['PRAGMA quick_check;', 20_000],
   ["CREATE INDEX IF NOT EXISTS 'a' ON 'b' (c)", 20_000],
   ['SELECT 1', 0],
-])('waits an hour for %j although the timeout is %i ms', async (sql, timeoutMs) => {
+])('never times out on %j with the timeout set to %i ms', async (sql, timeoutMs) => {
   const result = createGuardedQuery(resolveAfter(3_600_000), timeoutMs)(sql)
   await vi.advanceTimersByTimeAsync(3_600_000)
   expect(await result).toEqual([])
