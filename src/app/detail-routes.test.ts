@@ -197,7 +197,7 @@ describe('deleted households', () => {
     },
   )
 
-  it('lets the doctor select one of the first six deleted households', async () => {
+  it('offers at most six deleted households to choose from', async () => {
     const choose = vi.spyOn(platform.feedback, 'choose')
     const delete_time = new Date(2026, 4, 1).getTime()
     for (let id = 1; id <= 7; id++) {

@@ -494,7 +494,7 @@ it('asks the doctor about a measurement that may have begun before the applicati
   expect([app.certainReadings.length, app.doubtfulReadings.length]).toEqual([0, 1])
 })
 
-it('accepts a measurement that began between two pages if it ended on the second one, and otherwise asks the doctor', async () => {
+it('asks about a measurement that began while no page was open, unless it ended on the current page', async () => {
   const closePage = await app.openPage(['YUWELL-BPM'], 'A')
   await passSeconds(60)
   closePage()
@@ -513,7 +513,7 @@ it('accepts a measurement that began between two pages if it ended on the second
   expect([app.certainReadings.length, app.doubtfulReadings.length]).toEqual([1, 1])
 })
 
-it('asks the doctor about an oximeter’s stored values, and about a finger that was inserted before the page was opened', async () => {
+it('asks whose values an oximeter had stored, or was already measuring when the page was opened', async () => {
   const spotCheckUuid = toFullUuid(0x2a5e)
   const services = { [toFullUuid(0x1822)]: { [spotCheckUuid]: NOTIFY, [toFullUuid(0x2a5f)]: NOTIFY } }
   const oximeter = central.add('o', 'PC-60F', services)
@@ -771,7 +771,7 @@ it('shows that a bound device can’t measure what its type requires, and doesn�
   expect(central.connects).toHaveLength(1)
 })
 
-it('never replaces the bound device with one that is bound under another type', async () => {
+it('doesn’t replace a device that is off with one of another type', async () => {
   const oximeter = central.add('o', 'YUWELL BO-YX110', {})
   monitor.isOn = false
   storeBinding('YUWELL-BPM', monitor)

@@ -92,7 +92,7 @@ describe('oximeter', () => {
     ['00 d4 f3 c4 f3', { spo2: 98, pr: 96, pi: null }],
     ['00 ff 07 ff 07', undefined],
     ['00 d4 f3', { spo2: 98, pr: null, pi: null }],
-  ])('parses the standard record %s', (hex, reading) => {
+  ])('parses the values %s in the standard Bluetooth format', (hex, reading) => {
     expect(parseStandardValues(parseHex(hex))).toEqual(reading)
   })
 })

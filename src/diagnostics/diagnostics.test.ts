@@ -43,7 +43,7 @@ it.each([
   expect(formatWithoutSecrets(name, value)).toBe(text)
 })
 
-it('rebuilds a table with its indexes, and changes nothing if that fails', async () => {
+it('empties and recreates a table with its indexes, or changes nothing if that fails', async () => {
   await createIndex('profile', 'profile_name', ['residentName'])
   await execSql('CREATE TABLE audit_log (id)')
   await addModel('profile', [

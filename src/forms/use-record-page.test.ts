@@ -59,7 +59,7 @@ it.each([
   expect([exit.mock.calls.length, feedback.answers]).toEqual([exitCount, []])
 })
 
-it('waits for a running save when the doctor switches records, and ignores unchanged pages below', async () => {
+it('waits for a running save when the doctor switches records, and doesn’t save unchanged pages', async () => {
   const onReply = vi.fn()
   platform.events.on('app:savedCurrentForm', onReply)
   const lowerPage = await openPage(() => Promise.reject(new Error('nothing to save')))

@@ -53,7 +53,7 @@ it.each<
     { ...LI, height: '170' },
   ],
   [
-    'opens a new record instead of reassigning one that was opened because its resident was entered',
+    'opens a new record for another resident instead of reassigning an existing one that was found',
     'found',
     '170',
     'same',
@@ -75,7 +75,7 @@ it.each<
   expect([form.record, feedback.answers]).toEqual([expectedRecord, []])
 })
 
-it('asks whose values these are before it opens the existing record of another resident', async () => {
+it('asks whom the entered values belong to before it opens another resident’s record', async () => {
   const { feedback } = installTestPlatform()
   feedback.answers = ['new']
   const record = { residentName: '李秀英', certNumId: '', height: '' }

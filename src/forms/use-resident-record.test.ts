@@ -136,7 +136,7 @@ it('counts values that are typed during an interim save as unsaved', async () =>
   expect([form.record.name, guard.hasUnsavedChanges()]).toEqual(['李秀兰', true])
 })
 
-it('stores no text that an answer hides, but keeps it in the form until the save', async () => {
+it('clears a hidden field’s text only when the form is saved', async () => {
   const storedRecord = { name: '李秀英', disease: '其他', other: '哮喘' }
   const { form, row, visibility, guard, saveFormData } = await openPage(storedRecord)
   form.fill({ other: '支气管哮喘' })
@@ -230,7 +230,7 @@ it('stores unsaved changes regularly until they are saved or discarded', async (
   expect(await readChangesAfter(0)).toEqual([])
 })
 
-it('accepts readings from before the existing record of the entered resident was opened', async () => {
+it('still accepts earlier readings after opening the entered resident’s existing record', async () => {
   const { form } = await openPage({}, { isNew: true, existingRecord: { ...RESIDENT_RECORD, certNumId: 'A' } })
   form.fill({ certNumId: 'A' })
   form.state.named = {}

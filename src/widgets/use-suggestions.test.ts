@@ -16,7 +16,7 @@ function createSuggestions(source: SuggestionSource<string>) {
   return { suggestions, search, closePage: () => scope.stop() }
 }
 
-it('filters a list by the text', () => {
+it('suggests the list entries that contain the typed text', () => {
   const { suggestions, search } = createSuggestions(['130', '213', '31'])
   search('13')
   expect(suggestions.value).toEqual(['130', '213'])
@@ -44,7 +44,7 @@ it('ignores late results for the former text while the doctor is still typing', 
   expect(suggestions.value).toEqual(['ab'])
 })
 
-it('hides the suggestions until the search ends if the new text can match more', async () => {
+it('hides the former suggestions while it searches for a shorter text', async () => {
   const { suggestions, search } = createSuggestions(['ab', 'b'])
   search('ab')
   search('b', 150)

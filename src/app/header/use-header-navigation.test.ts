@@ -81,7 +81,7 @@ function guardOpenRecord(isChanged: boolean, save = async () => true) {
   return page
 }
 
-it('ignores a click right after another one, but lets a later click cancel a slow search', async () => {
+it('ignores an immediate second click in the menu, but follows a later one', async () => {
   guardOpenRecord(false)
   resolvers.archive = () =>
     new Promise((resolve) => {
@@ -189,7 +189,7 @@ it.each([
   expect(feedback.questions).toEqual([])
 })
 
-it('asks about unsaved changes of the record below the settings before going home', async () => {
+it('asks about a record’s unsaved changes when the doctor goes home from the settings', async () => {
   guardOpenRecord(true)
   await platform.navigation.open(SETTINGS_PAGE)
   await headerNavigation.gotoPage('home')

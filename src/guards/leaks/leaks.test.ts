@@ -25,7 +25,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('reads only known flags that are true', () => {
+it('enables only known flags whose stored value is true', () => {
   platform.storage.set('leakflags', { blankHome: true, profileHooks: 'true', other: true })
   expect(getLeakProbeFlags()).toEqual({
     blankHome: true,
@@ -55,14 +55,14 @@ it.each([
   ['churn 1', { churnMB: 1, pieces: 16, sink: 1_048_696 }],
   ['mark before the visit', { text: 'before the visit' }],
   ['toString', undefined],
-])('runs the command "%s"', (command, detail) => {
+])('logs the command "%s", and runs it only if it is known', (command, detail) => {
   const result = runLeakCommand(command)
   if (detail) expect(result).toMatchObject(detail)
   else expect(result).toBeUndefined()
   expect(loggedLines).toMatchObject([{ kind: 'canary', cmd: command }])
 })
 
-it('logs callers and closed pages, and removes all wrappers after 20 minutes', () => {
+it('logs closed pages and the callers of probed functions, and removes the probes after 20 minutes', () => {
   const { map } = Array.prototype
   const { stringify } = JSON
   installLeakProfileProbes()

@@ -40,7 +40,7 @@ it('counts a resident once a quarter, and as unvisited in the months before the 
   expect((await readQuarterCounts(records, '02'))[0]).toMatchObject({ visited: 1, unvisited: 0 })
 })
 
-it('counts the next visits planned for each local day, in the latest visits only or in all', async () => {
+it('counts the planned next visits per day, from each resident’s latest visit or from all visits', async () => {
   const latestVisitCounts = await readDayCounts(records, 'nextFlupDate', '')
   expect(Object.fromEntries(latestVisitCounts)).toEqual({ '2026-05-31': 2 })
   const allVisitCounts = await readDayCounts(records, 'nextFlupDate', '', true)

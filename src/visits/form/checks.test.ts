@@ -65,7 +65,7 @@ it.each<[string, FormRecord, Settings, string[]]>([
   ],
   ['rate', {}, { heightVisit: { rate: '1' } }, []],
   ['rate', {}, { heightVisit: { rate: 0 } }, ['心率不能为空']],
-])('validates %s in a hypertension visit with %j', (key, record, settings, messages) => {
+])('validates %s in a hypertension visit with %j and the settings %j', (key, record, settings, messages) => {
   expect(getMessages(getHeightVisitRules, key, record, settings)).toEqual(messages)
 })
 
@@ -97,9 +97,12 @@ it.each<[string, FormRecord, string[]]>([
 it.each([
   ['1', ['服药依从性为规律或间断时,请至少输入一个用药用量']],
   ['3', []],
-])('checks for drugs in a COPD visit with adherence %s', (medicCompli, messages) => {
-  const settings = enableRule('copdVisitRules', 'copdFollowUpCurdrugstatList')
-  expect(getMessages(getCopdVisitRules, 'copdFollowUpCurdrugstatList', { medicCompli }, settings)).toEqual(
-    messages,
-  )
-})
+])(
+  'requires a drug in a COPD visit only if the resident takes drugs: adherence %s',
+  (medicCompli, messages) => {
+    const settings = enableRule('copdVisitRules', 'copdFollowUpCurdrugstatList')
+    expect(getMessages(getCopdVisitRules, 'copdFollowUpCurdrugstatList', { medicCompli }, settings)).toEqual(
+      messages,
+    )
+  },
+)

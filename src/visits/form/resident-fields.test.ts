@@ -41,7 +41,7 @@ it('never combines a name with another resident’s details', async () => {
   expect(form.record).toEqual({ ...blankDetails, ...zhang })
 })
 
-it('opens the new archive above the visit, and doesn’t save the visit meanwhile', async () => {
+it('opens a new resident’s archive on top of the visit, without saving the visit', async () => {
   const { form, feedback } = openForm()
   feedback.answers = [true]
   await platform.navigation.open('/visit')

@@ -173,7 +173,7 @@ it('shows the visit that was selected last, even if it loads first', async () =>
   expect(items.value?.map(({ preview }) => preview)).toEqual(['59'])
 })
 
-it('clears the list when another resident is selected', async () => {
+it('discards the earlier visits if the resident changes while they load', async () => {
   const { certNumId, visits, items, loadVisits, importSelected } = openForm('diabetes')
   const loading = loadVisits()
   certNumId.value = ''

@@ -18,17 +18,29 @@ beforeEach(() => {
 })
 
 it.each<[what: string, query: PageQuery, certNumId: string | undefined]>([
-  ['a new visit without a resident', { type: 'create' }, ''],
-  ['a new visit of the same resident', { type: 'create', certNumId: LI.toLowerCase() }, LI],
-  ['a new visit of another resident', { type: 'create', certNumId: '110119194803150123' }, undefined],
-  ['a visit that is converted from another one', { type: 'switch', data: { certNumId: LI } }, undefined],
-  ['a copy of a visit', { type: 'create', id: 7 }, undefined],
-])('finds only the resident’s own draft for %s', async (_, query, certNumId) => {
+  ['finds a draft without a resident for a new visit without one', { type: 'create' }, ''],
+  [
+    'finds a resident’s draft for a new visit of the same resident',
+    { type: 'create', certNumId: LI.toLowerCase() },
+    LI,
+  ],
+  [
+    'finds no draft for a new visit of another resident',
+    { type: 'create', certNumId: '110119194803150123' },
+    undefined,
+  ],
+  [
+    'finds no draft for a visit that is converted from another one',
+    { type: 'switch', data: { certNumId: LI } },
+    undefined,
+  ],
+  ['finds no draft for a copy of a visit', { type: 'create', id: 7 }, undefined],
+])('%s', async (_, query, certNumId) => {
   const draft = await findDraft(copd, query)
   expect(draft?.record.certNumId).toBe(certNumId)
 })
 
-it('turns the draft of a due visit into a new visit', async () => {
+it('turns a draft into a new visit only if its stored visit is due', async () => {
   await openDatabase()
   await initTable('followUp')
   const openedRecord = { certNumId: LI, followupDate: '2026-12-27' }

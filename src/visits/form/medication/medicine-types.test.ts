@@ -41,7 +41,7 @@ it('returns the medicine types, grouped by disease', () => {
   ])
 })
 
-it('prefers the downloaded medicine types, in the server’s order', () => {
+it('lists the downloaded medicine types instead of the built-in ones, in the server’s order', () => {
   storeTypes([
     createNode('b', '外用', 2),
     createNode('a', '降压', 1, [createNode('a2', '二', 9), createNode('a1', '一', 3)]),
