@@ -16,7 +16,7 @@ it.each([
   [false, []],
   ['0', []],
   [[''], []],
-])('treats %j as empty for %j', (value, purposes) => {
+])('counts %j as empty only for these purposes: %j', (value, purposes) => {
   const emptyChecks = Object.entries(isEmptyFor).filter(([, isEmpty]) => isEmpty(value))
   expect(emptyChecks.map(([purpose]) => purpose)).toEqual(purposes)
 })

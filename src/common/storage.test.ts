@@ -8,7 +8,7 @@ it.each([
   ['http://host', 'http://host'],
   ['110105195001500021', '110105195001500021'],
   [{ a: 1 }, { a: 1 }],
-])('reads %j from storage', (storedValue, value) => {
+])('parses stored JSON objects, and returns other values unchanged: %j', (storedValue, value) => {
   installTestPlatform()
   platform.storage.set('key', storedValue)
   expect(getStorageSyncFormat('key')).toEqual(value)

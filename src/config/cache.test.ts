@@ -15,7 +15,7 @@ beforeEach(() => {
   invalidateBigDataCache()
 })
 
-it('caches settings that have a reader, and writes others directly to the storage', () => {
+it('caches known settings, and writes all others directly to the storage', () => {
   setCachedConfig('setOptions', { followPhoto: true })
   expect(getSetOptions()).toEqual({ followPhoto: true })
   expect(syncConfigToStorage('setOptions', { followPhoto: true })).toBe(false)

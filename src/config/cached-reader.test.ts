@@ -19,7 +19,7 @@ it.each([
   ['{"passwordMd5":"5f4dcc3b', []],
   ['["a"]', ['a']],
   [['b'], ['b']],
-])('reads the stored %j as %j', (stored, value) => {
+])('returns the fallback unless a valid list is stored: %j → %j', (stored, value) => {
   platform.storage.set('list', stored)
   expect(createCachedReader<unknown>('list', { fallback: [] })()).toEqual(value)
   expect(JSON.stringify(warn.mock.calls)).not.toContain('5f4d')

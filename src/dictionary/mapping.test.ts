@@ -71,7 +71,7 @@ it('takes names and badges of population classes from the server, except the bad
   expect(getPopulationTags('5, 06,015,7,')).toEqual(['高', '糖', '阻'])
 })
 
-it('keeps the options of an open form', () => {
+it('keeps the options of an open form when new dictionaries are applied', () => {
   const openFormOptions = copyOptions('sfTypeList')
   const originalOptions = structuredClone(openFormOptions)
   applyDictionaries({ code: 'followup_meth', children: [createItem('7', '视频')] })

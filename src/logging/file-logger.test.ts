@@ -86,7 +86,7 @@ it.each([
     line: { msg: '[Unserializable]', extra: '[Unserializable log payload]' },
   },
   { message: 'login', extra: { passwordMd5: 'abc' }, line: { msg: 'login', extra: { passwordMd5: '***' } } },
-])('serializes, shortens and masks the content of a line (case %#)', async ({ message, extra, line }) => {
+])('serializes, shortens and masks a log line: $message, $extra', async ({ message, extra, line }) => {
   fileLogger.info('TAG', message, extra)
   await fileLogger.flushAllAndWait()
   expect(JSON.parse(readLogFile('app-2026-05-01.log') ?? '')).toEqual({
@@ -145,7 +145,7 @@ it('appends to a full log file if the device has no space to start a new one', a
   expect(readLogFile('journal-2026-05-01.log')).toMatch(/^old +new line/)
 })
 
-it('drops the thirteenth batch while a write hangs, and gives up that write after a while', async () => {
+it('queues at most twelve batches while a write hangs, and gives up that write after five seconds', async () => {
   const consoleError = vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(platform.files, 'append').mockReturnValueOnce(new Promise(() => {}))
   for (let i = 0; i < 13 * 50; i++) fileLogger.writeRawLine('journal-', String(Math.floor(i / 50)))

@@ -58,7 +58,7 @@ it('shows the resident of the top page, even if the same page is open for two re
   expect(getHeaderTexts()).toBeUndefined()
 })
 
-it('prefers the resident that a page reports to the one for whom it was opened', async () => {
+it('shows the resident that a page reports, not the one for whom it was opened', async () => {
   const { open } = platform.navigation
   platform.navigation.open = async (address, params) => {
     await open(address, params)

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { type MethodWrapper, wrapMethod } from './wrap-method'
 
-it('adds each wrapper only once, and calls the one that was added last first', () => {
+it('adds each wrapper only once, and calls the newest one first', () => {
   const service: { say?: (text: string) => string; name: string } = {
     name: 'a',
     say(text) {

@@ -206,7 +206,7 @@ it.each<Case>([
   expect(mergeRecords(local, server, earlier)).toEqual(merged)
 })
 
-it('keeps the archive number of a contract’s signer if the ID number was corrected, but not for another signer', () => {
+it('keeps a signer’s archive number when the ID number is corrected, but not when the signer changes', () => {
   const createContract = (contractor: string, certNumId: string, infoNum: string) => ({
     no: 'J1',
     contractor,

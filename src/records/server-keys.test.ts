@@ -9,7 +9,7 @@ it('translates keys without restoring values that the doctor has deleted', () =>
   expect(withServerKeys('general', edited)).toEqual({ ...edited, nextFollowupDate: '' })
 })
 
-it('uses the first name in an archive as the resident’s name', () => {
+it('uses the first name field that isn’t empty as the resident’s name', () => {
   const archive = { residentName: null, name: '', realName: '李强', userName: 'admin' }
   expect(withLocalKeys('profile', archive)).toEqual({ ...archive, residentName: '李强' })
 })

@@ -357,7 +357,7 @@ it('lists unsent records before it empties the tables', async () => {
   expect(await readIndexes()).toEqual(indexesBefore)
 })
 
-it('asks once whether a new address has the same residents, and then uploads there, too', async () => {
+it('asks whether the server at a new address has the same residents, and remembers the answer', async () => {
   await runSync({ dataType: ['1', '2'] })
   const syncInfoBefore = platform.storage.get('syncInfo')
   const [resident] = await sqlModel('SELECT divisionId FROM profile')

@@ -172,7 +172,7 @@ it.each([
   expect(platform.storage.get('copdMindList')).toBe('[]')
 })
 
-it('recognises a contract after an unanswered upload and a synchronisation', async () => {
+it('doesn’t duplicate a contract on the server after an unanswered upload', async () => {
   const form = { ...resident, signaTime: '2026-05-06', contractDocId: 'D1' }
   const row = {
     id: 5,
@@ -212,7 +212,7 @@ it('gives a new household its number once its head has left the former household
   expect(await readHouseNumbers()).toEqual(['H7', expect.stringMatching(/./)])
 })
 
-it('after a lost upload and a change of head, doesn’t link a household to a colleague’s with the former head', async () => {
+it('doesn’t link a household to a colleague’s household that has its former head', async () => {
   const sentHousehold = { ...head, houseNum: '', remark: '养狗', familyMemberList: createMembers('王秀英') }
   const status = { uploadStatus: '未上传' }
   await addModel('familyFile', {

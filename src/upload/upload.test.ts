@@ -157,33 +157,37 @@ it.each<[string, Omit<FaultRule, 'path'> | undefined, string[], string]>([
     forAllResidents('未上传'),
     NETWORK_ERROR_MESSAGE,
   ],
-])('uploads each visit once within two attempts when %s', async (_what, rule, expected, message) => {
-  for (const certNumId of RESIDENT_ID_NUMBERS) await saveVisit(certNumId, { addFollowUpTimes: [0, 0, 0, 9] })
-  if (rule) await sample.disturb({ path: UPLOAD_PATH, times: 1, ...rule })
+])(
+  'doesn’t duplicate visits when it repeats an upload in which %s',
+  async (_what, rule, expected, message) => {
+    for (const certNumId of RESIDENT_ID_NUMBERS)
+      await saveVisit(certNumId, { addFollowUpTimes: [0, 0, 0, 9] })
+    if (rule) await sample.disturb({ path: UPLOAD_PATH, times: 1, ...rule })
 
-  const { isAnswered, ...outcome } = await upload()
-  expect(outcome.message).toBe(message)
-  expect(await readStatuses()).toEqual(expected)
-  // Without a reply, the doctor just uploads again. Otherwise the notice lists each record that wasn't uploaded.
-  const failedStatuses = isAnswered ? expected.filter((status) => status !== '已上传') : []
-  expect(await readFailedUploads()).toHaveLength(failedStatuses.length)
-  expect(device.feedback.toasts).toEqual([])
+    const { isAnswered, ...outcome } = await upload()
+    expect(outcome.message).toBe(message)
+    expect(await readStatuses()).toEqual(expected)
+    // Without a reply, the doctor just uploads again. Otherwise the notice lists each record that wasn't uploaded.
+    const failedStatuses = isAnswered ? expected.filter((status) => status !== '已上传') : []
+    expect(await readFailedUploads()).toHaveLength(failedStatuses.length)
+    expect(device.feedback.toasts).toEqual([])
 
-  // The doctor edits the uploaded records.
-  await editModel('followUp', 'itemId IS NOT NULL', { uploadStatus: '未上传' })
-  const hasArrived = rule?.answer === 'lose'
-  expect((await upload()).message).toBe(
-    hasArrived ? '成功：0条，失败：0条，3条此前已上传且没有修改，未重复上传' : '成功：3条，失败：0条',
-  )
-  for (const [i, row] of (await readVisits()).entries()) {
-    const [visit, ...others] = await getServerVisits(RESIDENT_ID_NUMBERS[i]!)
-    expect(others).toEqual([])
-    expect(row).toMatchObject({ itemId: visit!.id, uploadStatus: '已上传', reason: '' })
-    const { id, visitId, addFollowUpTimes } = visit!
-    expect(addFollowUpTimes).toEqual([0, 0, 0, 0])
-    expect(JSON.parse(row.data)).toMatchObject({ id, visitId, addFollowUpTimes, inputter: '周明慧' })
-  }
-})
+    // The doctor edits the uploaded records.
+    await editModel('followUp', 'itemId IS NOT NULL', { uploadStatus: '未上传' })
+    const hasArrived = rule?.answer === 'lose'
+    expect((await upload()).message).toBe(
+      hasArrived ? '成功：0条，失败：0条，3条此前已上传且没有修改，未重复上传' : '成功：3条，失败：0条',
+    )
+    for (const [i, row] of (await readVisits()).entries()) {
+      const [visit, ...others] = await getServerVisits(RESIDENT_ID_NUMBERS[i]!)
+      expect(others).toEqual([])
+      expect(row).toMatchObject({ itemId: visit!.id, uploadStatus: '已上传', reason: '' })
+      const { id, visitId, addFollowUpTimes } = visit!
+      expect(addFollowUpTimes).toEqual([0, 0, 0, 0])
+      expect(JSON.parse(row.data)).toMatchObject({ id, visitId, addFollowUpTimes, inputter: '周明慧' })
+    }
+  },
+)
 
 it('sends no unchanged record again, because a colleague may have corrected it on the server', async () => {
   await saveVisit(firstIdNumber)

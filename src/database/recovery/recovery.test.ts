@@ -262,7 +262,7 @@ it.each<RecoveryCase>([
   },
 )
 
-it('restores an untouched first visit as a due visit, without its date', async () => {
+it('restores a first visit that hasn’t been made yet as a due visit', async () => {
   const data = JSON.stringify({ firstFollowUp: true, followupDate: '2026-05-01' })
   const untouchedVisit = {
     ...visit,

@@ -7,7 +7,7 @@ import { consumeDataDeletedFlag, deleteAllDataAndRestart, deleteAllDataIfRequest
 
 const LOG_PATH = 'applog/journal-2026-05-01.log'
 
-it('deletes all data when the application restarts, but keeps it if the restart fails', async () => {
+it('deletes all data only after a successful restart', async () => {
   const { documents } = installTestPlatform()
   await prepareDatabase()
   await addModel('profile', { residentName: '王秀英' })

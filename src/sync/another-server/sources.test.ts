@@ -45,7 +45,7 @@ it('doesn’t count an upload address as a source if the last synchronisation us
   expect(isSourceOfRecords('http://real.example')).toBe(false)
 })
 
-it('replaces the former addresses when the first records come from another address', () => {
+it('replaces the stored server address when the first records come from another one', () => {
   downloadFrom('http://real.example')
   expect([isSourceOfRecords(FIRST_SERVER), isSourceOfRecords('http://real.example'), getSysWebUrl()]).toEqual(
     [false, true, 'http://real.example'],

@@ -79,7 +79,7 @@ it('keeps the local members if the doctor prefers them to the server’s shorter
   })
 })
 
-it('keeps a single head after another device has replaced the former one', async () => {
+it('leaves a household with only one head after another device has changed the head', async () => {
   const [husband, wife] = ['李强', '王芳'].map((residentName) => ({ residentName, certNumId: residentName }))
   const createVersion = (headCertNum: string, ...familyMemberList: object[]) => ({
     ...wangHousehold,
@@ -101,7 +101,7 @@ it('keeps a single head after another device has replaced the former one', async
   ])
 })
 
-it('takes over the server’s members, and journals the removed ones', async () => {
+it('takes over the server’s household if the doctor selects it, and journals the removed members', async () => {
   await download(wangHousehold)
   // An earlier synchronisation has reverted the household.
   await editModel('familyFile', { uploadStatus: '未上传', syncOrphanRevertedToNotUploadedAt: 1 })

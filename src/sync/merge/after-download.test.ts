@@ -118,7 +118,7 @@ it.each([
   },
 )
 
-it('moves the edits of a household that the server has deleted to the remaining household of the same head', async () => {
+it('keeps the doctor’s edits of a household that the server has deleted as a duplicate', async () => {
   const serverValues = { fuelType: '2', remark: '2' }
   const createMembers = (...relationships: string[]) => ({
     headCertNum: 'A',

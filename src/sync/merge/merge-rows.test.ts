@@ -194,7 +194,7 @@ it('inserts a downloaded visit if two unsent visits of that day could match it',
 const contract = { certNumId: idNumber, contractDocId: 'D1', residentName: '王秀英' }
 const headCertNum = '33010619610914002X'
 
-it('after an unanswered upload, links a contract to the resident’s own on the server, not to another resident’s of that day', async () => {
+it('links a contract whose upload got no reply to the same resident’s contract on the server', async () => {
   const sent = { ...contract, signaTime: '2026-05-01' }
   await addStoredRow('personSign', sent, { ...UNSENT, id: 1 })
   await saveUploadAttempts('personSign', [{ id: 1, sent, fields: ['contractDocId', 'signaTime'] }])
@@ -275,7 +275,7 @@ it('merges an unchanged record again if any column of its row has changed', asyn
   expect(await journal.readOps()).toHaveLength(journaled)
 })
 
-it('reads the days of unchanged records again when the device’s time zone was corrected', async () => {
+it('updates the dates of unchanged records after the device’s time zone was corrected', async () => {
   const visitWithTime = { ...visit, followupDate: '2026-05-01 00:00:00' }
   vi.stubEnv('TZ', 'Asia/Tokyo')
   await merge('followUp', visitWithTime)

@@ -192,7 +192,7 @@ it.each([
   ],
   ['null', { code: 200, data: null }],
   ['a refusal', { code: 500, msg: '查无此人' }],
-])('uploads a new archive unchanged when the server answers the check with %s', async (_what, body) => {
+])('uploads a new archive unchanged if the search for an existing one returns %s', async (_what, body) => {
   await sample.disturb({ path: 'suifang', answer: 'reply', body })
   const archive = { certNumId: '330106195203080016', residentName: '王秀英' }
   await addModel('profile', { ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) })
@@ -293,7 +293,7 @@ it.each<[UploadKindName, string, string, StoredRecord]>([
   },
 )
 
-it('sends a visit that didn’t arrive, although two doctors synchronise the same grid', async () => {
+it('resends a lost visit even if another doctor has synchronised the grid on this device', async () => {
   const { certNumId, residentName, divisionId } = await getArchiveOfDoctor(0)
   await synchroniseAs(ownAccount, '2', '6')
   await synchroniseAs('demo', '2', '6')
@@ -412,7 +412,7 @@ it('checks an archive on the server only if its grid was handed over, and keeps 
   expect(serverArchives).toMatchObject([{ company: '县第一小学', contactName: '李梅' }])
 })
 
-it('asks before it overwrites a colleague’s correction of an earlier visit in a grid that was handed over', async () => {
+it('asks before it overwrites a visit in a grid that a colleague may have taken over', async () => {
   const visits = (await sample.records<StoredRecord>('general')).filter((one) => getDoctorIndex(one) === 0)
   const [visit] = visits
   const findVisitRow = async () => {

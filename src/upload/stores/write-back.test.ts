@@ -170,7 +170,7 @@ it.each([
     [{ ...createHouseholdRow(certNumId, '139'), houseNum: 'H0' }],
     [{ houseNum: 'H0', headCertNum: certNumId, members: 1, contracts: null, phone: '139' }],
   ],
-])('receives a household with two uploaded archives, and %s', async (_what, rows, expected) => {
+])('receives the same household for two uploaded archives, and %s', async (_what, rows, expected) => {
   for (const row of rows) await addModel('familyFile', row)
   const sent = [
     await saveSentRecord('profile', 1, { certNumId: 'MEMBER' }, { certNumId: 'MEMBER' }),
