@@ -31,7 +31,7 @@ export async function answerWithFaults(
   return findRule('lose') ? undefined : { status: 200, body: toJson(replyData) }
 }
 
-/** Answers a request to the system server or the client server. */
+/** Returns the reply to a request to the system server or the client server, with the faults that `rules` ask for. */
 export const answerRecordRequest = (
   request: ApiRequest,
   records: SampleRecords,

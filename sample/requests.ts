@@ -1,4 +1,4 @@
-/** Answers the requests to the system server and the client server. Both use the same records. */
+/** Handles the requests to the system server and the client server. Both use the same records. */
 
 import { isLoginAllowed } from './data/staff'
 import { downloadHandlers } from './downloads'

@@ -1,4 +1,4 @@
-/** Answers queries about single residents. */
+/** Handles queries about single residents. */
 import { createCheckupRecord } from './data/checkups'
 import type { RequestHandler } from './downloads'
 import type { SampleRecordKind, SampleRecords } from './records'

@@ -86,7 +86,7 @@ export async function reconnectDevice(devType: ConnectableDeviceType): Promise<v
   if (!foundDevice) return
   foundDevice.broadcastName ||= boundDevice?.name ?? ''
   bindDevice(foundDevice)
-  // It is the same device with a new ID from the browser, so it keeps the title that the doctor had entered.
+  // Keeps the title that the doctor had entered, because only the ID from the browser is new, not the device.
   if (boundDevice && foundDevice.devType === devType && foundDevice.broadcastName === boundDevice.name)
     renameBoundDevice(devType, boundDevice.title)
 }

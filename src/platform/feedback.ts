@@ -33,7 +33,7 @@ function closeToast(): void {
   currentToast.value = undefined
 }
 
-/** Answers the visible dialog as if the doctor had cancelled it. Called by the back key. */
+/** Cancels the visible dialog when the back key is pressed. */
 function dismissShownDialog(): void {
   const [shownDialog] = dialogQueue
   if (shownDialog?.kind === 'question') shownDialog.answer(false)

@@ -151,7 +151,7 @@ export interface TestFeedback extends FeedbackService {
   toasts: string[]
   questions: (ConfirmOptions | DecisionQuestion)[]
   waits: string[]
-  /** Answers to the next questions, in order. If none is left, questions are declined. */
+  /** The next questions get these answers, in order. If none is left, questions are declined. */
   answers: (boolean | number | string)[]
 }
 

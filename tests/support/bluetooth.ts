@@ -72,8 +72,8 @@ export async function emulateDevice(page: Page, name: string, services: Characte
       type === 'read' ? { ...reply, data } : reply,
     )
   })
-  // Answers each prompt only once: the browser reports it again whenever its list of devices changes, and crashes at a
-  // second selection.
+  // Selects the device only once for each prompt: the browser reports a prompt again whenever its list of devices
+  // changes, and crashes at a second selection.
   const answeredPromptIds = new Set<string>()
   pageSession.on('DeviceAccess.deviceRequestPrompted', async ({ id }) => {
     if (answeredPromptIds.has(id)) return

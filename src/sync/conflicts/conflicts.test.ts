@@ -45,7 +45,7 @@ const readHouseholds = async () =>
 let feedback: TestFeedback
 let askedConflicts: SyncConflict[]
 
-/** Answers for the doctor: selects the choice at this position in each conflict that has one. */
+/** Selects the choice at this position in each conflict that has one, as the doctor would. */
 const createChooser = (position: number) => async (conflicts: SyncConflict[]) => {
   askedConflicts = conflicts
   return Object.fromEntries(

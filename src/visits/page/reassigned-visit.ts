@@ -9,7 +9,7 @@ import { getValueGroups } from '../history-import/items'
 import type { VisitKind } from '../kind'
 import { getListKeys, getRequiredAnswerKeys } from './second-visit'
 
-/** Answers about the meeting itself, which stay the same for another resident. */
+/** Keys about the meeting itself. Their values stay when the visit is reassigned to another resident. */
 const RESIDENT_INDEPENDENT_KEYS = ['followupMeth', 'visitEffect', 'flupDocId', 'flupDoc', 'visitUnit']
 
 /**
