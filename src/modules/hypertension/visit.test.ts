@@ -1044,8 +1044,7 @@ describe('with a stored visit', () => {
     sendReading(151, Date.now() - 30_000)
     expect(record.systolicPress).toBe('')
     expect(form.suggestions.systolicPress?.text).toMatch(/^\d\d:\d\d 鱼跃血压计测得 151\/90$/)
-    vi.setSystemTime(Date.now() + 60_000)
-    sendReading(142, Date.now() - 30_000)
+    sendReading(142)
     expect(record).toMatchObject({ ...ZHANG, systolicPress: '142' })
   })
 
