@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { formatTime } from '../src/common/dates'
 import { expect, openApp, test } from './support/app'
 import { bluetoothOptions, emulateDevice, openListForMeasuring } from './support/bluetooth'
-import { expectToast, field, readIdNumber, topPage } from './support/page'
+import { expectToast, field, readIdNumber, tapSave, topPage } from './support/page'
 
 test.use(bluetoothOptions)
 
@@ -99,6 +99,20 @@ test('fills a visit with readings of a blood pressure monitor, and reconnects af
     await monitor.report(PRESSURE_SERVICE_UUID, PRESSURE_READING_UUID, [4, 182, 0, 112, 0, 130, 0, 71, 0])
     await expect(systolicInput).toHaveValue('182')
     await expect(visitClassField.getByRole('radio', { name: '控制不满意' })).toBeChecked()
+  })
+
+  await test.step('show the next resident’s reading beside the saved one, even after a look at the settings', async () => {
+    await tapSave(page)
+    await expectToast(page, '保存成功')
+    await page.getByRole('button', { name: '更多操作', exact: true }).tap()
+    await page.getByRole('menuitem', { name: '设置' }).tap()
+    await expect(page).toHaveTitle('设置 - Wendril')
+    await page.goBack()
+    await expect(systolicInput).toHaveValue('182')
+    await page.clock.fastForward(10_000)
+    await monitor.report(PRESSURE_SERVICE_UUID, PRESSURE_READING_UUID, [4, 141, 0, 90, 0, 107, 0, 71, 0])
+    await expect(pressureField).toContainText('二组血压计测得 141/90')
+    await expect(systolicInput).toHaveValue('182')
   })
 })
 

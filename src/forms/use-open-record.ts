@@ -171,6 +171,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     lastOpenedRecord = openedRecord
     form.state.locked = true
     form.state.editing = id !== undefined
+    form.state.saved = false
     // In a new record, typing another name clears the ID number. In a stored record, the doctor may only be correcting
     // the name.
     form.state.isChosen = id === undefined

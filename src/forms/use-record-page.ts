@@ -123,7 +123,6 @@ export function useRecordPage({
     /** Call this when the record was loaded or saved. Later changes count as unsaved. */
     captureSnapshot() {
       snapshotGuard.captureSnapshot()
-      state.saved = false
       isRecordLoaded.value = true
     },
     leave: confirmAndLeave,
