@@ -1,78 +1,45 @@
 /** Opens, edits and saves hypertension visits in a real database. */
 
-import { createPinia, setActivePinia } from 'pinia'
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { createApp, effectScope, nextTick } from 'vue'
+import { describe, expect, it, vi } from 'vitest'
+import { effectScope, nextTick } from 'vue'
 import { today } from '@/common/dates'
 import { setCachedConfig } from '@/config/cache'
-import { addModel, editModel, findModel, initTable, openDatabase, sqlModel } from '@/database/connection'
-import type { TableRow } from '@/database/schema'
+import { addModel, editModel, findModel, sqlModel } from '@/database/connection'
 import { markSpecialArchivesSent, readSpecialArchives } from '@/database/special-archives'
 import { describeValueOrigin } from '@/forms/carry-over'
 import { readInterruptedForms } from '@/forms/interrupted-forms'
 import { usePressureReadings } from '@/forms/measurements/device-readings'
 import { type FormRecord, findField } from '@/forms/types'
-import { stackedPageKey } from '@/navigation/page'
 import { findPageGuard } from '@/navigation/unsaved-changes'
 import { type PageQuery, platform } from '@/platform'
-import type { StackedPage } from '@/platform/browser/navigation'
-import { installTestPlatform } from '@/platform/testing'
-import { hypertensionCompletenessKeys } from '@/records/hypertension'
 import { useAppStore } from '@/store/app'
 import { saveUploadAttempts } from '@/sync/upload-attempts'
 import { residentFields } from '@/visits/form/resident-fields'
-import { useVisitPage } from '@/visits/page/use-visit-page'
-import { hypertensionVisit } from './kind'
-
-const LI = { residentName: '李秀英', certNumId: '110119194803150123' }
-const ZHANG = { residentName: '张伟', certNumId: '110119196003150158' }
-
-const WANG = { residentName: '王梅', certNumId: '11010519491231002X' }
+import {
+  addVisit,
+  completeVisit,
+  LI,
+  latestVisit,
+  openPage,
+  readRows,
+  serverValues,
+  TIME_ZONES,
+  TODAYS_DATES,
+  useEarlierVisits,
+  useStoredVisit,
+  WANG,
+  ZHANG,
+} from './testing'
 
 /** Values in the archive after the resident moved and got a second disease. */
 const ARCHIVE_AFTER_MOVE = { currentAdd: '西岭村3组', divisionId: 'g2', specPopClass: '05,06' }
-
-const completeVisit = {
-  ...Object.fromEntries(hypertensionCompletenessKeys.map((key) => [key, '1'])),
-  ...{ systolicPress: '130', diastolicPress: '80', weight: '70', advDrugReac: 'n', flupDocId: 'D2' },
-}
-const serverValues = { id: 'S1', visitId: 'V1', examNum: 'E1', versionNo: 3, inputter: '王', inputterId: 'W' }
-
-/** Li’s latest visit, which the server already has. */
-const latestVisit = {
-  ...completeVisit,
-  ...LI,
-  ...serverValues,
-  ...{ followupDate: '2024-02-01', nextFlupDate: '2024-05-01', infoNum: 'L1', photo: 'data:old' },
-  ...{ reasonRef: '血压186/112', refHosp: '县医院', isRef: '1' },
-  hyptensFollowUpCurdrugstatList: [{ medicineId: '88', drugName: '氨氯地平' }],
-}
-
-let feedback: ReturnType<typeof installTestPlatform>['feedback']
-const scope = effectScope()
-
-const addVisit = (id: number, data: FormRecord, columns = {}) =>
-  addModel('followUp', {
-    ...{ id, type: 1, certNumId: String(data.certNumId), uploadStatus: '已上传', data: JSON.stringify(data) },
-    followupDate: Date.parse(String(data.followupDate)),
-    ...columns,
-  })
-
-async function openPage(query: PageQuery) {
-  const page: StackedPage = { key: 1, route: '', query, component: {}, hooks: [] }
-  const app = createApp({}).provide(stackedPageKey, page)
-  const visit = app.runWithContext(() => scope.run(() => useVisitPage(hypertensionVisit))!)
-  for (const { show } of page.hooks) show?.()
-  await vi.waitFor(() => expect(visit.loading.value).toBe(false))
-  return { ...visit, app, record: visit.form.record }
-}
 
 /** Opens a visit that receives the readings of a blood pressure monitor. */
 async function openVisitWithMonitor(query: PageQuery) {
   platform.navigation.pages = () => [{ key: 1, route: '', query: {} }]
   const visit = await openPage(query)
   const keys = { highPressure: 'systolicPress', heart: 'rate' }
-  visit.app.runWithContext(() => scope.run(() => usePressureReadings(visit.form, keys)))
+  visit.app.runWithContext(() => effectScope().run(() => usePressureReadings(visit.form, keys)))
   return visit
 }
 
@@ -84,32 +51,9 @@ function sendReading(highPressure: number, startedAt = Date.now(), measuredAt = 
   })
 }
 
-async function readRows() {
-  const storedRows = await sqlModel<TableRow<'followUp'> & { data: string }>(
-    'SELECT id, certNumId, nextFlupDate, uploadStatus, data FROM followUp ORDER BY lastTime, id',
-  )
-  return storedRows.map(({ data, ...columns }) => ({ ...columns, form: JSON.parse(data) as FormRecord }))
-}
+describe.each(TIME_ZONES)('in %s', (zone) => {
+  const testPlatform = useEarlierVisits(zone)
 
-describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
-  beforeEach(async () => {
-    vi.stubEnv('TZ', zone)
-    vi.useFakeTimers({ now: new Date(2024, 2, 5, 7), toFake: ['Date'] })
-    feedback = installTestPlatform().feedback
-    setActivePinia(createPinia())
-    useAppStore().userInfo = { doctorInfo: { name: '陈医生', doctorNo: 'D1' } }
-    await openDatabase()
-    await initTable('followUp')
-    await initTable('profile')
-    await addVisit(1, { ...latestVisit, followupDate: '2023-11-01' })
-    await addVisit(2, latestVisit)
-  })
-  afterEach(() => {
-    vi.useRealTimers()
-    vi.unstubAllEnvs()
-  })
-
-  const TODAYS_DATES = { followupDate: '2024-03-05', nextFlupDate: '2024-06-05' }
   const createSwitchQuery = (data: object) => ({
     type: 'switch',
     data: { ...LI, currentWeight: '66', ...data },
@@ -376,7 +320,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       hyptensFollowUpCurdrugstatList: [{ ...drugs[0], drugFreq: '2' }, { drugName: '阿司匹林' }, drugs[1]],
       removeMedicineRecordIds: '',
     })
-    expect(feedback.toasts).toEqual(['当日已有随访记录，已更新'])
+    expect(testPlatform.feedback.toasts).toEqual(['当日已有随访记录，已更新'])
 
     // The form now shows the merged visit, so that values which the doctor clears are deleted.
     expect(visit.record).toEqual(mergedRow.form)
@@ -667,7 +611,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     await visit.save()
     visit.record.followupDate = '2024-02-01'
     await visit.save()
-    expect(feedback.toasts.at(-1)).toBe('该日期已存在随访记录，请修改随访日期')
+    expect(testPlatform.feedback.toasts.at(-1)).toBe('该日期已存在随访记录，请修改随访日期')
     expect((await readRows()).map(({ form }) => form.followupDate)).toEqual([
       '2023-11-01',
       '2024-02-01',
@@ -675,19 +619,12 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     ])
     visit.record.followupDate = '2024-02-02'
     await visit.save()
-    expect(feedback.toasts.at(-1)).toBe('保存成功')
+    expect(testPlatform.feedback.toasts.at(-1)).toBe('保存成功')
   })
 })
 
 describe('with a stored visit', () => {
-  beforeEach(async () => {
-    feedback = installTestPlatform().feedback
-    setActivePinia(createPinia())
-    await openDatabase()
-    await initTable('followUp')
-    await initTable('profile')
-    await addVisit(1, { ...latestVisit, id: '', visitId: '' })
-  })
+  const testPlatform = useStoredVisit()
 
   it('keeps server identifiers that arrive while the visit is edited', async () => {
     const visit = await openPage({ type: 'edit', id: 1 })
@@ -712,7 +649,7 @@ describe('with a stored visit', () => {
     visit.record.weight = '71'
     await visit.save()
     expect((await readRows())[0]!.form.weight).toBe('70')
-    expect(feedback.toasts).toEqual(['保存失败:这条随访已不存在，可能已被删除'])
+    expect(testPlatform.feedback.toasts).toEqual(['保存失败:这条随访已不存在，可能已被删除'])
   })
 
   it.each([
@@ -725,7 +662,7 @@ describe('with a stored visit', () => {
       await addVisit(2, { ...ZHANG, weight: '55', followupDate: '2024-01-05' })
       const visit = await openPage({ type: 'edit', id: 1 })
       visit.form.fill({ ...ZHANG, infoNum: '' })
-      feedback.answers = [answer]
+      testPlatform.feedback.answers = [answer]
       await visit.save()
       const savedRows = (await readRows()).filter(({ id }) => id !== 2)
       expect(savedRows.map(({ certNumId }) => certNumId)).toEqual(residents)
@@ -796,10 +733,10 @@ describe('with a stored visit', () => {
     const origin = { text: '', day: '2024-01-05' }
     form.fill(importedValues, { auxiExam: origin, hyptensFollowUpCurdrugstatList: origin })
     form.fill(newResident)
-    feedback.answers = ['same']
+    testPlatform.feedback.answers = ['same']
     await save()
     // The reassignment has cleared required values, so the save asks for them.
-    if (newResident === ZHANG) expect(feedback.toasts.at(-1)).toContain('摄盐')
+    if (newResident === ZHANG) expect(testPlatform.feedback.toasts.at(-1)).toContain('摄盐')
     expect(form.record).toMatchObject({ ...newResident, ...dates, id: 'S1', ...expectedValues })
   })
 
@@ -810,7 +747,7 @@ describe('with a stored visit', () => {
     await addVisit(3, { ...visitWithoutFinding, followupDate: '2024-02-03', checkDate: '2024-02-03' })
     await addVisit(4, { ...visitWithoutFinding, followupDate: '2024-03-04', checkDate: '2024-03-05' })
     const { form, save } = await openPage({ type: 'edit', id: 4 })
-    feedback.answers = ['same']
+    testPlatform.feedback.answers = ['same']
     form.fill(ZHANG)
     await save()
     expect(form.record).toMatchObject({ ...ZHANG, ...zhangsFinding })
@@ -827,7 +764,7 @@ describe('with a stored visit', () => {
     const { form, save } = await openPage({ type: 'edit', id: 1 })
     form.fill(createDrugs('氨氯地平', '硝苯地平'))
     for (const resident of [ZHANG, WANG]) {
-      feedback.answers = ['same']
+      testPlatform.feedback.answers = ['same']
       form.fill(resident)
       await save()
     }
@@ -844,7 +781,7 @@ describe('with a stored visit', () => {
     }
     await enterResident(LI)
     form.fill({ systolicPress: '151', weight: '70' }, { weight: { text: '2月1日', day: '2024-02-01' } })
-    feedback.answers = ['same']
+    testPlatform.feedback.answers = ['same']
     await enterResident(ZHANG)
     expect(record).toMatchObject({ ...ZHANG, systolicPress: '151', weight: '' })
   })
@@ -853,9 +790,9 @@ describe('with a stored visit', () => {
     await addVisit(2, { ...ZHANG, followupDate: latestVisit.followupDate })
     const visit = await openPage({ type: 'edit', id: 1 })
     visit.form.fill(ZHANG)
-    feedback.answers = ['same']
+    testPlatform.feedback.answers = ['same']
     await visit.save()
-    expect(feedback.toasts).toEqual(['该日期已存在随访记录，请修改随访日期'])
+    expect(testPlatform.feedback.toasts).toEqual(['该日期已存在随访记录，请修改随访日期'])
     expect(await readRows()).toMatchObject([LI, ZHANG].map(({ certNumId }) => ({ certNumId })))
   })
 
@@ -900,11 +837,11 @@ describe('with a stored visit', () => {
       await addVisit(2, { ...ZHANG, weight: '55', followupDate: '2024-01-05' })
       const visit = await openPage({ type: 'create', id: 1 })
       visit.form.fill(typedValues)
-      feedback.answers = [answer]
+      testPlatform.feedback.answers = [answer]
       const [, idNumberField] = residentFields
       idNumberField!.settle?.(visit.form, ZHANG.certNumId)
       await vi.waitFor(() => {
-        expect(feedback.questions).toHaveLength(questionCount)
+        expect(testPlatform.feedback.questions).toHaveLength(questionCount)
         expect(visit.record.certNumId).toBe(answer === 'new' ? ZHANG.certNumId : LI.certNumId)
         expect(visit.record.weight).toBe(expectedWeight)
       })
@@ -947,7 +884,7 @@ describe('with a stored visit', () => {
       await history.view(2)
       // Saves the visit like the button “保存后退出”.
       await findPageGuard({ key: 1 })?.save()
-      expect(feedback.toasts.at(-1)).toBe(message)
+      expect(testPlatform.feedback.toasts.at(-1)).toBe(message)
       const recordsById = Object.fromEntries((await readRows()).map(({ id, form }) => [id, form]))
       expect(recordsById).toMatchObject({
         1: { followupDate: '2024-02-01', systolicPress: storedPressure },
@@ -1030,7 +967,7 @@ describe('with a stored visit', () => {
     expect(describeValueOrigin(form, 'rate')).not.toContain('上次')
     form.fill(ZHANG)
     form.state.named = ZHANG
-    feedback.answers = ['new']
+    testPlatform.feedback.answers = ['new']
     await vi.waitFor(() => expect(form.record.systolicPress).toBe(''))
     sendReading(142)
     expect(describeValueOrigin(form, 'systolicPress')).not.toContain('上次')
@@ -1040,7 +977,7 @@ describe('with a stored visit', () => {
     const { form, record } = await openVisitWithMonitor({ type: 'create', ...LI })
     form.fill(ZHANG)
     form.state.named = ZHANG
-    await vi.waitFor(() => expect(feedback.toasts.at(-1)).toContain('已换成'))
+    await vi.waitFor(() => expect(testPlatform.feedback.toasts.at(-1)).toContain('已换成'))
     sendReading(151, Date.now() - 30_000)
     expect(record.systolicPress).toBe('')
     expect(form.suggestions.systolicPress?.text).toMatch(/^\d\d:\d\d 鱼跃血压计测得 151\/90$/)
@@ -1088,7 +1025,7 @@ describe('with a stored visit', () => {
   it('creates no special archive if the doctor cancels the change of the resident', async () => {
     const visit = await openPage({ type: 'edit', id: 1 })
     visit.form.fill({ certNumId: ZHANG.certNumId })
-    feedback.answers = ['cancel']
+    testPlatform.feedback.answers = ['cancel']
     await visit.createSpecialArchive?.()
     expect(platform.storage.get('gxyMindList')).toBeUndefined()
     expect(visit.record.certNumId).toBe(LI.certNumId)
@@ -1102,7 +1039,7 @@ describe('with a stored visit', () => {
     expect(readSpecialArchives('gxyMindList')).toEqual([])
     await visit.createSpecialArchive?.()
     expect(readSpecialArchives('gxyMindList')).toMatchObject([ZHANG])
-    expect(feedback.toasts.at(-1)).toContain('平台上已有这份专档')
+    expect(testPlatform.feedback.toasts.at(-1)).toContain('平台上已有这份专档')
   })
 
   it('creates a special archive with the first visit, and keeps the doctor’s changes to it when the visit is saved again', async () => {
@@ -1133,7 +1070,7 @@ describe('with a stored visit', () => {
     })
     await visit.save()
     visit.form.fill(ZHANG)
-    feedback.answers = ['same']
+    testPlatform.feedback.answers = ['same']
     await visit.save()
     expect(JSON.parse(platform.storage.get('gxyMindList') as string)).toMatchObject([ZHANG])
   })
