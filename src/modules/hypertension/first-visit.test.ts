@@ -1,5 +1,4 @@
 /** Saves a resident’s first visit, which replaces the due one and creates a special archive. */
-
 import { describe, expect, it } from 'vitest'
 import { addModel, findModel } from '@/database/connection'
 import { markSpecialArchivesSent, readSpecialArchives } from '@/database/special-archives'

@@ -1,5 +1,4 @@
 /** Types in the blood pressure, or receives it from a monitor. */
-
 import { describe, expect, it, vi } from 'vitest'
 import { effectScope, nextTick } from 'vue'
 import { today } from '@/common/dates'

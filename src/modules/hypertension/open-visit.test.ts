@@ -1,5 +1,4 @@
 /** Opens stored, copied and blank visits, and those converted from visits for other diseases. */
-
 import { describe, expect, it, vi } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
 import { type FormRecord, findField } from '@/forms/types'

@@ -1,5 +1,4 @@
 /** Enters another resident in a new or stored visit. */
-
 import { describe, expect, it, vi } from 'vitest'
 import type { FormRecord } from '@/forms/types'
 import { useAppStore } from '@/store/app'

@@ -1,5 +1,4 @@
 /** Saves a visit for a day on which the resident already has one, or had one that was deleted. */
-
 import { describe, expect, it } from 'vitest'
 import { sqlModel } from '@/database/connection'
 import { type FormRecord, findField } from '@/forms/types'

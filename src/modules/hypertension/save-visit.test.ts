@@ -1,5 +1,4 @@
 /** Saves new and edited visits. */
-
 import { describe, expect, it, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { addModel, editModel, sqlModel } from '@/database/connection'

@@ -41,7 +41,7 @@ export const latestVisit = {
   hyptensFollowUpCurdrugstatList: [{ medicineId: '88', drugName: '氨氯地平' }],
 }
 
-/** Ahead of UTC and behind it. Each reveals other mix-ups of local days and UTC days. */
+/** One is ahead of UTC and one behind it, because each reveals other mix-ups of local days and UTC days. */
 export const TIME_ZONES = ['Asia/Shanghai', 'America/New_York']
 
 /** The dates of a new visit in tests that call `useEarlierVisits`. */
