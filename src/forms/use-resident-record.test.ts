@@ -125,6 +125,14 @@ it('shows the tab with the first validation error', async () => {
   expect(form.errors).toEqual({ disease: '疾病不能为空' })
 })
 
+it('ignores a second tap on save, but validates the record of a resident who was selected after the first tap', async () => {
+  const { form, saveAndOpenNext, showRecord } = await openPage({ name: '李秀英', disease: '无' })
+  const save = () => saveAndOpenNext(() => ({ record: { name: '', disease: '' } }))
+  expect([await save(), await save(), form.errors]).toEqual([true, false, {}])
+  await showRecord({ record: { name: '王梅', disease: '' } })
+  expect([await save(), form.errors]).toEqual([false, { disease: '疾病不能为空' }])
+})
+
 it('counts values that are typed during an interim save as unsaved', async () => {
   const duringSave = (record: FormRecord) => {
     record.name = '李秀兰'

@@ -31,7 +31,7 @@ import {
 } from './interrupted-forms'
 import { showFirstError } from './show-first-error'
 import { type Form, type FormRecord, findField, type Origins } from './types'
-import { type OpenedRecord, type RecordOpeningOptions, useOpenRecord } from './use-open-record'
+import { type Baseline, type OpenedRecord, type RecordOpeningOptions, useOpenRecord } from './use-open-record'
 import { useRecordPage } from './use-record-page'
 
 export interface FormEdit extends RecordEdit {
@@ -202,19 +202,17 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     return savePromise
   }
 
-  /** True once a new record was opened automatically after a save. */
-  let hasOpenedNextRecord = false
+  /** The baseline of the blank record that was opened after the last save. */
+  let nextRecordBaseline: Baseline | undefined
 
   /** Saves the record and opens a new one for the next resident. Returns false if the open record stays. */
   async function saveAndOpenNext(createNext: () => Opened): Promise<boolean> {
+    const isBlankNextRecord =
+      openRecordState.baseline.value === nextRecordBaseline && !recordPage.hasUnsavedChanges()
     // Ignores the second tap of a double tap, which would save the new record.
-    if (
-      (hasOpenedNextRecord && !openRecordState.isStored.value && !recordPage.hasUnsavedChanges()) ||
-      !(await recordPage.saveFormData())
-    )
-      return false
-    hasOpenedNextRecord = true
+    if (isBlankNextRecord || !(await recordPage.saveFormData())) return false
     await openRecordState.showRecord(createNext())
+    nextRecordBaseline = openRecordState.baseline.value
     selectedTab.value = tabs[0] ?? ''
     scrollContainer.value?.scrollTo(0, 0)
     return true
