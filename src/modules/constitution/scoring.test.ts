@@ -12,6 +12,7 @@ import {
   addTemplate,
   applyTemplate,
   backUpTemplates,
+  deleteTemplate,
   getTemplateAnswers,
   readTemplates,
   recoverTemplates,
@@ -130,6 +131,16 @@ it('asks before a backup or a recovery would lose a template', async () => {
   const questionCount = testPlatform.feedback.questions.length
   await backUpTemplates()
   expect(testPlatform.feedback.questions).toHaveLength(questionCount)
+})
+
+it('deletes only one of two templates that were updated together because they have the same title', () => {
+  installTestPlatform()
+  const record = { ...createAnswers({}), ...evaluateAnswers(createAnswers({})) }
+  addTemplate(record, '张村')
+  addTemplate(record, '张村')
+  replaceTemplate(record, '张村')
+  deleteTemplate(readTemplates().at(-1)!)
+  expect(readTemplates().filter(({ titleml }) => titleml === '张村')).toHaveLength(1)
 })
 
 it('recalculates lost results from the answers, and keeps the signs that the doctor entered', () => {

@@ -93,8 +93,14 @@ export function replaceTemplate(record: FormRecord, titleml: string): boolean {
   return templates.some(hasTitle)
 }
 
-export const deleteTemplate = ({ idml }: ConstitutionTemplate) =>
-  writeTemplates(readTemplates().filter((template) => template.idml !== idml))
+/** Deletes one template, even if others have the same title and were updated together with it. */
+export function deleteTemplate({ titleml, idml }: ConstitutionTemplate): void {
+  const templates = readTemplates()
+  const deletedIndex = templates.findIndex(
+    (template) => template.titleml === titleml && template.idml === idml,
+  )
+  writeTemplates(templates.filter((_, index) => index !== deletedIndex))
+}
 
 /** Omits questions that the template doesn't answer, so that the form keeps their answers. */
 export const getTemplateAnswers = (template: ConstitutionTemplate): FormRecord =>
