@@ -42,7 +42,8 @@ interface TestFixtures {
   host: TestHost
 }
 
-const MAX_TEST_DURATION_MS = 180_000
+/** Includes the preparation of a device, and almost four minutes by which some tests set the browser's clock forward. */
+const MAX_TEST_DURATION_MS = 400_000
 const PREPARATION_TIMEOUT_MS = 100_000
 
 /** Waits for the next day if a test could run past midnight, because tests look for today's date. */
