@@ -28,6 +28,8 @@ const definition: FormDefinition = {
   ],
 }
 
+const RESIDENT_RECORD = { name: '李秀英', phone: '139', disease: '无' }
+
 interface PageOptions {
   isNew?: boolean
   query?: PageQuery
@@ -125,12 +127,24 @@ it('shows the tab with the first validation error', async () => {
   expect(form.errors).toEqual({ disease: '疾病不能为空' })
 })
 
-it('ignores a second tap on save, but validates the record of a resident who was selected after the first tap', async () => {
+it('ignores the second tap on save, but validates the record of a resident who is selected afterwards', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
   const { form, saveAndOpenNext, showRecord } = await openPage({ name: '李秀英', disease: '无' })
   const save = () => saveAndOpenNext(() => ({ record: { name: '', disease: '' } }))
-  expect([await save(), await save(), form.errors]).toEqual([true, false, {}])
+  expect(await save()).toBe(true)
+  vi.advanceTimersByTime(1_000)
+  expect([await save(), form.errors]).toEqual([false, {}])
   await showRecord({ record: { name: '王梅', disease: '' } })
   expect([await save(), form.errors]).toEqual([false, { disease: '疾病不能为空' }])
+})
+
+it('doesn’t save a typed resident’s existing record, which the first tap on save has opened, with the second one', async () => {
+  const existingRecord = { ...RESIDENT_RECORD, certNumId: 'B' }
+  const { form, save, saveAndOpenNext } = await openPage({ certNumId: 'A' }, { isNew: true, existingRecord })
+  form.fill({ certNumId: 'B' })
+  for (const _tap of [1, 2]) await saveAndOpenNext(() => ({ record: {} }))
+  expect([form.record, save.mock.calls]).toEqual([existingRecord, []])
 })
 
 it('counts values that are typed during an interim save as unsaved', async () => {
@@ -185,8 +199,6 @@ it('warns about an invalid ID number, but keeps it', async () => {
   expect(form.record.certNumId).toBe('110105491231002')
   expect(feedback.toasts).toEqual(['无效身份证号码，请检查下'])
 })
-
-const RESIDENT_RECORD = { name: '李秀英', phone: '139', disease: '无' }
 
 it.each<[what: string, isNew: boolean, stored: FormRecord | undefined, expected: FormRecord, id?: number]>([
   ['a new record', true, { name: '' }, { ...RESIDENT_RECORD, phone: '138' }],

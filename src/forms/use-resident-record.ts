@@ -19,6 +19,7 @@ import { platform } from '@/platform'
 import type { RecordEdit, SavedRecord } from '@/records/store-record'
 import { UserFacingError } from '@/records/user-facing-errors'
 import { getChanges } from '@/records/versions'
+import { DOUBLE_TAP_MS } from '@/widgets/content-change'
 import { reopenPopups } from '@/widgets/popup-guard'
 import type { CarriedOverValues } from './carry-over'
 import { getFailureMessages, type ValidationFailure, type ValidationRules, validateForm } from './checks'
@@ -202,15 +203,20 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     return savePromise
   }
 
-  /** The baseline of the blank record that was opened after the last save. */
+  /** The baseline of the blank record that the last save has opened. */
   let nextRecordBaseline: Baseline | undefined
+  /** When the last save ended, even if it has only opened the record of a typed resident. */
+  let lastSaveEndedAt = Number.NEGATIVE_INFINITY
 
   /** Saves the record and opens a new one for the next resident. Returns false if the open record stays. */
   async function saveAndOpenNext(createNext: () => Opened): Promise<boolean> {
-    const isBlankNextRecord =
-      openRecordState.baseline.value === nextRecordBaseline && !recordPage.hasUnsavedChanges()
-    // Ignores the second tap of a double tap, which would save the new record.
-    if (isBlankNextRecord || !(await recordPage.saveFormData())) return false
+    const isNextRecord = openRecordState.baseline.value === nextRecordBaseline
+    const isDoubleTap = performance.now() - lastSaveEndedAt < DOUBLE_TAP_MS
+    // The second tap of a double tap would save the record that the first one has opened.
+    if ((isNextRecord || isDoubleTap) && !recordPage.hasUnsavedChanges()) return false
+    const isSaved = await recordPage.saveFormData()
+    lastSaveEndedAt = performance.now()
+    if (!isSaved) return false
     await openRecordState.showRecord(createNext())
     nextRecordBaseline = openRecordState.baseline.value
     selectedTab.value = tabs[0] ?? ''
