@@ -1,4 +1,7 @@
-/** Replaces `src/guards` in the build without guards. The type makes the compiler report a renamed function. */
+/**
+ * Replaces `src/guards` in the build without guards. Has the original's type, so that the compiler reports a renaming of
+ * `installRuntimeGuards`.
+ */
 import type * as guards from '@/guards'
 
 export const { installRuntimeGuards }: Pick<typeof guards, 'installRuntimeGuards'> = {

@@ -1,4 +1,4 @@
-/** Vant’s controls have separate style sheets. Without its own, a control may be invisible. */
+/** Each control from Vant has its own style sheet, and may be invisible without it. */
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
@@ -10,12 +10,12 @@ function findImportedControls(): string[] {
     .filter((file) => /\.(ts|vue)$/.test(file))
     .map((file) => readFileSync(join('src', file), 'utf8'))
     .flatMap((source) => [...source.matchAll(/import \{([^}]+)\} from 'vant'/g)])
-  // Skips types, and the names that controls have in the importing file.
+  // Skips types and aliases, such as `VanIcon` in `Icon as VanIcon`.
   const controls = importLists.flatMap(([, list]) => list!.match(/(?<!type |as )\b[A-Z]\w+/g) ?? [])
   return [...new Set(controls.map(toKebabCase))]
 }
 
-it('imports the style of each control that is imported from Vant', () => {
+it('imports the styles of exactly those controls that are imported from Vant', () => {
   const styles = readFileSync('src/main.ts', 'utf8').matchAll(/'vant\/es\/(.+)\/style'/g)
   expect([...styles].map(([, control]) => control).sort()).toEqual(findImportedControls().sort())
 })

@@ -17,7 +17,7 @@ const TEMPLATES_KEY = 'oldMenTcmMouldList'
 const SYNCED_VERSIONS_KEY = 'oldMenTcmMouldExchanged'
 
 export interface ConstitutionTemplate extends FormRecord {
-  /** The creation time in ms, rounded down to a second. It identifies the template. */
+  /** When the template was created or last updated, in ms, rounded down to a second. Several can have the same time. */
   idml: number
   titleml: string
 }

@@ -9,10 +9,10 @@ import {
   addVisit,
   completeVisit,
   LI,
+  NEW_VISIT_DATES,
   openPage,
   readRows,
   TIME_ZONES,
-  TODAYS_DATES,
   useEarlierVisits,
   useStoredVisit,
   ZHANG,
@@ -33,14 +33,14 @@ describe.each(TIME_ZONES)('in %s', (zone) => {
     await addModel('profile', { ...ZHANG, id: 1, specPopClass: '06' })
     const visit = await openPage(query)
     expect(visit.record).toMatchObject({
-      ...TODAYS_DATES,
+      ...NEW_VISIT_DATES,
       ...ZHANG,
       flupDocId: 'D3',
       checkDate: '2024-03-05',
     })
     expect(visit.isEditing.value).toBe(false)
     expect(visit.history.visits.value).toEqual([])
-    visit.form.fill({ ...completeVisit, ...TODAYS_DATES, ...ZHANG })
+    visit.form.fill({ ...completeVisit, ...NEW_VISIT_DATES, ...ZHANG })
     await visit.save()
     const storedRows = await findModel<{ data: string }>('followUp', 'certNumId = ?', [ZHANG.certNumId])
     expect(storedRows).toMatchObject([{ followupDate: Date.parse('2024-03-05'), uploadStatus: '未上传' }])

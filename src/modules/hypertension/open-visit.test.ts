@@ -8,10 +8,10 @@ import {
   addVisit,
   LI,
   latestVisit,
+  NEW_VISIT_DATES,
   openPage,
   readRows,
   TIME_ZONES,
-  TODAYS_DATES,
   useEarlierVisits,
   ZHANG,
 } from './testing'
@@ -31,7 +31,7 @@ describe.each(TIME_ZONES)('in %s', (zone) => {
       { type: 'create', id: 2 },
       false,
       {
-        ...TODAYS_DATES,
+        ...NEW_VISIT_DATES,
         ...{ systolicPress: '', weight: '70', photo: '', flupDocId: 'D2', flupDoc: '陈秀兰' },
         ...{ reasonRef: '', refHosp: '', isRef: '' },
         hyptensFollowUpCurdrugstatList: [{ drugName: '氨氯地平' }],
@@ -41,7 +41,7 @@ describe.each(TIME_ZONES)('in %s', (zone) => {
       'a copy of the resident’s latest visit',
       { type: 'create', ...LI },
       false,
-      { ...TODAYS_DATES, ...LI, weight: '70' },
+      { ...NEW_VISIT_DATES, ...LI, weight: '70' },
     ],
     [
       'a blank visit for a resident without earlier ones',
@@ -49,7 +49,7 @@ describe.each(TIME_ZONES)('in %s', (zone) => {
       false,
       { ...ZHANG, followupDate: '' },
     ],
-    ['a blank visit without a resident', {}, false, { ...TODAYS_DATES, certNumId: '', flupDocId: 'D1' }],
+    ['a blank visit without a resident', {}, false, { ...NEW_VISIT_DATES, certNumId: '', flupDocId: 'D1' }],
     [
       'the stored visit of the same day, with the weight of a diabetes visit',
       createSwitchQuery({ followupDate: '2024-02-01' }),
@@ -78,7 +78,7 @@ describe.each(TIME_ZONES)('in %s', (zone) => {
       },
       false,
       {
-        ...TODAYS_DATES,
+        ...NEW_VISIT_DATES,
         systolicPress: '151',
         diastolicPress: '',
         rate: '88',
@@ -93,7 +93,7 @@ describe.each(TIME_ZONES)('in %s', (zone) => {
         origins: { currentWeight: { text: '1月5日', day: '2024-01-05' } },
       },
       false,
-      { ...TODAYS_DATES, weight: '70' },
+      { ...NEW_VISIT_DATES, weight: '70' },
     ],
     [
       'a new visit with the doctor, method and adverse reaction of a diabetes visit',
@@ -122,7 +122,7 @@ describe.each(TIME_ZONES)('in %s', (zone) => {
       'a new visit for today, because the diabetes visit has no date',
       createSwitchQuery({}),
       false,
-      { ...TODAYS_DATES, systolicPress: '', weight: '66' },
+      { ...NEW_VISIT_DATES, systolicPress: '', weight: '66' },
     ],
     [
       'a first visit for today, after a diabetes visit at which the resident was missed',
@@ -137,7 +137,7 @@ describe.each(TIME_ZONES)('in %s', (zone) => {
         }),
       },
       false,
-      { ...TODAYS_DATES, ...ZHANG, flupDocId: 'D3', flupDoc: '', visitEffect: '', noVisitReason: '' },
+      { ...NEW_VISIT_DATES, ...ZHANG, flupDocId: 'D3', flupDoc: '', visitEffect: '', noVisitReason: '' },
     ],
   ])('opens %s', async (_what, query, isEditing, expectedValues) => {
     setCachedConfig('doctorList', [{ doctorNo: 'D2', name: '陈秀兰' }])
@@ -188,7 +188,7 @@ describe.each(TIME_ZONES)('in %s', (zone) => {
   ])(
     'merges a visit for another disease into the stored visit of the same day: %s',
     async (...[, convertedValues, storedValues, kind, expectedValues]) => {
-      await addVisit(3, { ...latestVisit, ...TODAYS_DATES, hyptensSymptoms: '', ...storedValues })
+      await addVisit(3, { ...latestVisit, ...NEW_VISIT_DATES, hyptensSymptoms: '', ...storedValues })
       const query = createSwitchQuery({ followupDate: '2024-03-05', ...convertedValues })
       const origins = { visitEffect: { text: '', day: '2024-01-05' } }
       expect(
@@ -264,7 +264,7 @@ describe.each(TIME_ZONES)('in %s', (zone) => {
   )
 
   it.each([
-    ['updates a copied examination date', '胸片', '2024-01-05', TODAYS_DATES.followupDate],
+    ['updates a copied examination date', '胸片', '2024-01-05', NEW_VISIT_DATES.followupDate],
     ['keeps an examination date that the doctor entered', '胸片', '2024-01-20', '2024-01-20'],
     [
       'keeps an entered examination date, even if the earlier visit has the same one',
@@ -275,14 +275,17 @@ describe.each(TIME_ZONES)('in %s', (zone) => {
   ])('%s when the doctor enters another finding', async (_, otherSigns, checkDate, expectedDate) => {
     const earlierFinding = { otherSigns: '胸片', checkDate: '2024-01-05', followupDate: '2024-02-03' }
     await addVisit(3, { ...latestVisit, ...earlierFinding })
-    await addVisit(4, { ...latestVisit, ...TODAYS_DATES, otherSigns, checkDate })
-    const queries = [{ type: 'edit', id: 4 }, { type: 'create', ...LI }, createSwitchQuery(TODAYS_DATES)]
+    await addVisit(4, { ...latestVisit, ...NEW_VISIT_DATES, otherSigns, checkDate })
+    const queries = [{ type: 'edit', id: 4 }, { type: 'create', ...LI }, createSwitchQuery(NEW_VISIT_DATES)]
     for (const query of queries) {
       const { form, save } = await openPage(query)
       form.fill({ systolicPress: '142', diastolicPress: '88' })
       await save()
       form.set(findField(form.definition, 'otherSigns')!.field, 'otherSigns', '心电图：房颤', 'input')
-      expect(form.record).toMatchObject({ followupDate: TODAYS_DATES.followupDate, checkDate: expectedDate })
+      expect(form.record).toMatchObject({
+        followupDate: NEW_VISIT_DATES.followupDate,
+        checkDate: expectedDate,
+      })
     }
   })
 })

@@ -9,11 +9,11 @@ import {
   completeVisit,
   LI,
   latestVisit,
+  NEW_VISIT_DATES,
   openPage,
   readRows,
   serverValues,
   TIME_ZONES,
-  TODAYS_DATES,
   useEarlierVisits,
   WANG,
 } from './testing'
@@ -29,7 +29,7 @@ describe.each(TIME_ZONES)('in %s', (zone) => {
     const firstVisit = {
       ...latestVisit,
       ...WANG,
-      ...TODAYS_DATES,
+      ...NEW_VISIT_DATES,
       waistline: '80',
       hyptensFollowUpCurdrugstatList: drugs,
     }
@@ -42,7 +42,7 @@ describe.each(TIME_ZONES)('in %s', (zone) => {
       certNumId: WANG.certNumId.toLowerCase(),
       systolicPress: '142',
     })
-    visit.form.fill({ ...TODAYS_DATES, hyptensFollowUpCurdrugstatList: enteredDrugs })
+    visit.form.fill({ ...NEW_VISIT_DATES, hyptensFollowUpCurdrugstatList: enteredDrugs })
     await visit.save()
 
     const mergedRow = (await readRows()).at(-1)!
@@ -73,7 +73,7 @@ describe.each(TIME_ZONES)('in %s', (zone) => {
     await addVisit(3, {
       ...{
         ...latestVisit,
-        ...TODAYS_DATES,
+        ...NEW_VISIT_DATES,
         ...storedValues,
         hyptensFollowUpCurdrugstatList: [{ drugName: '缬沙坦' }],
       },
@@ -140,7 +140,7 @@ describe.each(TIME_ZONES)('in %s', (zone) => {
       useAppStore().setOptions = { isAutoAddVisit: true }
       const copiedValues = { followupClass: '2', weight: '84', medicCompli: '2', medicineNot: '1' }
       await addVisit(3, { ...latestVisit, ...copiedValues })
-      await addVisit(4, { ...latestVisit, ...TODAYS_DATES, ...firstVisitValues })
+      await addVisit(4, { ...latestVisit, ...NEW_VISIT_DATES, ...firstVisitValues })
       const { form, save } = await openPage({ type: 'create', id: 3 })
       expect(form.record).toMatchObject({ followupClass: '2', nextFlupDate: '2024-03-18' })
       form.fill({ systolicPress: '130', diastolicPress: '80' })
@@ -152,7 +152,7 @@ describe.each(TIME_ZONES)('in %s', (zone) => {
 
   it('doesn’t overwrite the blood pressure and class of the day’s first visit with values imported from an earlier day', async () => {
     const storedValues = { systolicPress: '168', diastolicPress: '101', followupClass: '2' }
-    await addVisit(3, { ...latestVisit, ...TODAYS_DATES, ...storedValues })
+    await addVisit(3, { ...latestVisit, ...NEW_VISIT_DATES, ...storedValues })
     const { form, save } = await openPage({ type: 'create', id: 2 })
     const importedValues = { systolicPress: '130', diastolicPress: '80', followupClass: '3' }
     const origin = { text: '1月5日', day: '2024-01-05' }

@@ -11,11 +11,11 @@ import {
   addVisit,
   LI,
   latestVisit,
+  NEW_VISIT_DATES,
   openPage,
   readRows,
   serverValues,
   TIME_ZONES,
-  TODAYS_DATES,
   useEarlierVisits,
   useStoredVisit,
   ZHANG,
@@ -37,10 +37,10 @@ describe.each(TIME_ZONES)('in %s', (zone) => {
     const [first, second, copiedVisit, ...others] = await readRows()
     expect(others).toEqual([])
     expect([first!.id, second!.form]).toEqual([1, latestVisit])
-    const nextFlupDate = Date.parse(TODAYS_DATES.nextFlupDate)
+    const nextFlupDate = Date.parse(NEW_VISIT_DATES.nextFlupDate)
     expect(copiedVisit).toMatchObject({ certNumId: LI.certNumId, nextFlupDate, uploadStatus: '未上传' })
     expect(copiedVisit!.form).toMatchObject({
-      ...TODAYS_DATES,
+      ...NEW_VISIT_DATES,
       systolicPress: '138',
       id: '',
       visitId: '',

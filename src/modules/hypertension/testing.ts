@@ -45,7 +45,7 @@ export const latestVisit = {
 export const TIME_ZONES = ['Asia/Shanghai', 'America/New_York']
 
 /** The dates of a new visit in tests that call `useEarlierVisits`. */
-export const TODAYS_DATES = { followupDate: '2024-03-05', nextFlupDate: '2024-06-05' }
+export const NEW_VISIT_DATES = { followupDate: '2024-03-05', nextFlupDate: '2024-06-05' }
 
 /** Opens an empty database before each test. The returned platform is always that of the current test. */
 function useEmptyDatabase() {
@@ -79,7 +79,7 @@ export function useEarlierVisits(zone: string) {
   return testPlatform
 }
 
-/** Begins each test with one visit of Li, which has no server identifier yet. */
+/** Begins each test with one visit of Li, which has no server identifier yet. Uses the real clock. */
 export function useStoredVisit() {
   const testPlatform = useEmptyDatabase()
   beforeEach(() => addVisit(1, { ...latestVisit, id: '', visitId: '' }))
@@ -102,6 +102,7 @@ export async function openPage(query: PageQuery) {
   return { ...visit, app, record: visit.form.record }
 }
 
+/** Returns all visits, the last changed one at the end. */
 export async function readRows() {
   const storedRows = await sqlModel<TableRow<'followUp'> & { data: string }>(
     'SELECT id, certNumId, nextFlupDate, uploadStatus, data FROM followUp ORDER BY lastTime, id',
