@@ -133,7 +133,7 @@ it('ignores the second tap on save, but validates the record of a resident who i
   const { form, saveAndOpenNext, showRecord } = await openPage({ name: '李秀英', disease: '无' })
   const save = () => saveAndOpenNext(() => ({ record: { name: '', disease: '' } }))
   expect(await save()).toBe(true)
-  vi.advanceTimersByTime(1_000)
+  vi.advanceTimersByTime(2_000)
   expect([await save(), form.errors]).toEqual([false, {}])
   await showRecord({ record: { name: '王梅', disease: '' } })
   expect([await save(), form.errors]).toEqual([false, { disease: '疾病不能为空' }])

@@ -19,7 +19,6 @@ import { platform } from '@/platform'
 import type { RecordEdit, SavedRecord } from '@/records/store-record'
 import { UserFacingError } from '@/records/user-facing-errors'
 import { getChanges } from '@/records/versions'
-import { DOUBLE_TAP_MS } from '@/widgets/content-change'
 import { reopenPopups } from '@/widgets/popup-guard'
 import type { CarriedOverValues } from './carry-over'
 import { getFailureMessages, type ValidationFailure, type ValidationRules, validateForm } from './checks'
@@ -34,6 +33,9 @@ import { showFirstError } from './show-first-error'
 import { type Form, type FormRecord, findField, type Origins } from './types'
 import { type Baseline, type OpenedRecord, type RecordOpeningOptions, useOpenRecord } from './use-open-record'
 import { useRecordPage } from './use-record-page'
+
+/** After a save has opened another record, a further tap on save within this time is part of a double tap. */
+const DOUBLE_TAP_GUARD_MS = 1_000
 
 export interface FormEdit extends RecordEdit {
   /** The origins of the values when the record was opened. */
@@ -205,17 +207,18 @@ export function useResidentRecord<Opened extends OpenedRecord>({
 
   /** The baseline of the blank record that the last save has opened. */
   let nextRecordBaseline: Baseline | undefined
-  /** When the last save ended, even if it has only opened the record of a typed resident. */
-  let lastSaveEndedAt = Number.NEGATIVE_INFINITY
+  /** When the last save has opened another record, such as that of a resident who had just been typed in. */
+  let otherRecordOpenedAt = Number.NEGATIVE_INFINITY
 
   /** Saves the record and opens a new one for the next resident. Returns false if the open record stays. */
   async function saveAndOpenNext(createNext: () => Opened): Promise<boolean> {
-    const isNextRecord = openRecordState.baseline.value === nextRecordBaseline
-    const isDoubleTap = performance.now() - lastSaveEndedAt < DOUBLE_TAP_MS
+    const formerBaseline = openRecordState.baseline.value
+    const isNextRecord = formerBaseline === nextRecordBaseline
+    const isDoubleTap = performance.now() - otherRecordOpenedAt < DOUBLE_TAP_GUARD_MS
     // The second tap of a double tap would save the record that the first one has opened.
     if ((isNextRecord || isDoubleTap) && !recordPage.hasUnsavedChanges()) return false
     const isSaved = await recordPage.saveFormData()
-    lastSaveEndedAt = performance.now()
+    if (openRecordState.baseline.value !== formerBaseline) otherRecordOpenedAt = performance.now()
     if (!isSaved) return false
     await openRecordState.showRecord(createNext())
     nextRecordBaseline = openRecordState.baseline.value
