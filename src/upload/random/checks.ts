@@ -63,9 +63,9 @@ function checkReplacedRecord(
       expect(form[field], `${field} on the server`).toEqual(value)
   }
   for (const listKey of listKeys) {
-    const seenItems = getItemNames(seenRecord, listKey)
+    const seenItemNames = getItemNames(seenRecord, listKey)
     const expectedItems = getItemNames(replacedRecord, listKey).filter(
-      (one) => !typedValues.has(one) && seenItems.includes(one),
+      (one) => !typedValues.has(one) && seenItemNames.includes(one),
     )
     expect(getItemNames(form, listKey), `${listKey} on the server`).toEqual(
       expect.arrayContaining(expectedItems),

@@ -36,7 +36,7 @@ async function saveRecord(
   const { itemId, ...columns } = toColumns(table, form)
   const values = {
     ...columns,
-    // Most edits of an uploaded household leave it "已上传".
+    // As in the application, most edits of an uploaded household leave it "已上传".
     uploadStatus: isHousehold && row && random.happens(0.7) ? row.uploadStatus : uploadStatus,
     ...(downloadKind.entry.hasLastTime && { lastTime: Date.now() }),
   }
@@ -54,13 +54,13 @@ async function findFreeSlot(simulation: Simulation): Promise<StoredRecord | unde
     parseRecord(row.serverData) ?? {},
   ])
   const usedSlots = localRecords.map((form) => getSlotKey(kind, form))
-  const slots = RESIDENT_ID_NUMBERS.flatMap((idNumber) =>
+  const freeSlots = RESIDENT_ID_NUMBERS.flatMap((idNumber) =>
     ['2026-05-01', '2026-05-02'].map((date) => ({
       [residentKey]: idNumber,
       ...(dayKey && { [dayKey]: date }),
     })),
   ).filter((slot) => !usedSlots.includes(getSlotKey(kind, slot)))
-  return slots.length ? random.pick(slots) : undefined
+  return freeSlots.length ? random.pick(freeSlots) : undefined
 }
 
 export async function createRecord(simulation: Simulation): Promise<void> {
@@ -105,9 +105,9 @@ async function editValue(simulation: Simulation, row: Row, text: string): Promis
 
 async function removeItem(simulation: Simulation, row: Row, listKey: string): Promise<void> {
   const form = getForm(row)
-  const removedItem = simulation.random.pick(getItemNames(form, listKey))
-  trackTypedValue(simulation, row.id, removedItem, { value: false, listKey })
-  const remainingItems = toRecords(form[listKey]).filter((one) => getItemName(one) !== removedItem)
+  const removedItemName = simulation.random.pick(getItemNames(form, listKey))
+  trackTypedValue(simulation, row.id, removedItemName, { value: false, listKey })
+  const remainingItems = toRecords(form[listKey]).filter((one) => getItemName(one) !== removedItemName)
   await saveRecord(simulation, { ...form, [listKey]: remainingItems }, row)
 }
 
@@ -131,15 +131,15 @@ export async function moveRecord(simulation: Simulation, row: Row): Promise<void
   const slot = await findFreeSlot(simulation)
   if (!slot) return
   // The server keeps only one archive per resident.
-  const isTaken =
+  const hasArchiveOnServer =
     !kind.dayKey &&
     [...server.records.values()].some((one) => getSlotKey(kind, one) === getSlotKey(kind, slot))
-  if (isTaken) return
+  if (hasArchiveOnServer) return
   const form = getForm(row)
   const lastServerRecord = parseRecord(row.serverData)
   for (const [field, value] of Object.entries(slot)) {
     if (isSameValue(form[field], value)) continue
-    // If the doctor only restores the server's value, a colleague's correction may replace it.
+    // A value that equals the server's is no change, so a colleague's correction may replace it.
     const hasArrived = isSameValue(lastServerRecord?.[field], value)
     trackTypedValue(simulation, row.id, field, { value, formerValue: form[field], hasArrived })
   }

@@ -50,7 +50,7 @@ export async function uploadRecord(simulation: Simulation, row: Row): Promise<vo
   seenRecords.set(serverId, server.records.get(serverId) ?? {})
 }
 
-/** The decision replaces what the doctor has entered about members. */
+/** Decides each conflict at random. The decision replaces the members that the doctor has entered. */
 async function decideAtRandom(
   { random, tablet }: Simulation,
   conflicts: SyncConflict[],

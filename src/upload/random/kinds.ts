@@ -4,7 +4,7 @@ import type { StoredRecord } from '@/records/stored-record'
 import type { UploadKindName } from '../kinds'
 import type { ServerRecordFormat } from './server'
 
-/** The last key holds a picture. */
+/** The server never returns `photo`. */
 export const EDITED_KEYS = ['remark', 'phone', 'weight', 'photo']
 
 interface SimulatedKind extends ServerRecordFormat {

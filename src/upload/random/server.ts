@@ -1,4 +1,4 @@
-/** A server for the randomized test. It stores every record as it was sent, and its network can lose replies. */
+/** A server for the randomized test. Its network can fail before or after an upload has arrived. */
 import dayjs from 'dayjs'
 import { parseDay } from '@/common/dates'
 import { isBlank, isRecord, toRecords } from '@/common/values'

@@ -41,7 +41,7 @@ async function createTablet(name: string, reply: Parameters<typeof installTestPl
   return {
     name,
     services: { ...platform },
-    /** What the doctor has entered, by row ID and by key or name of the item. */
+    /** What the doctor has entered, by row ID, then by the key of the value or the name of the list's item. */
     typedValues: new Map<number, Map<string, TypedValue>>(),
     /** The server's records as this tablet last received or sent them, by identifier. */
     seenRecords: new Map<string, StoredRecord>(),
