@@ -16,8 +16,9 @@ function updateTrap(element: HTMLElement, isShown: boolean): void {
   markContentChanged(DOUBLE_TAP_MS)
   element.tabIndex = -1
   const trap = createFocusTrap(element, {
-    // Not the first input, because it would open the on-screen keyboard.
-    initialFocus: element,
+    // Not the first input, because it would open the on-screen keyboard. Called with a delay: the doctor may have tapped
+    // an input meanwhile, which then keeps the focus.
+    initialFocus: () => !element.contains(document.activeElement) && element,
     fallbackFocus: element,
     // Esc and the back key close the top layer: see `closeTopLayer`.
     escapeDeactivates: false,
