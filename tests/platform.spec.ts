@@ -64,17 +64,17 @@ test('reports full storage once, and stores the value when there is space again'
   expect(storedValues).toEqual([600_000 * 36, 'abc'])
 })
 
-const disableFileMoves = (page: Page) =>
+/** Makes a method of all file handles fail in the worker that handles files. */
+const breakFileMethod = (page: Page, method: 'getFile' | 'move', errorName: string) =>
   page.route('**/files-worker*', async (route) => {
     const workerScript = await (await route.fetch()).text()
-    const failingMove =
-      "FileSystemFileHandle.prototype.move = () => { throw new DOMException('', 'NotAllowedError') }"
-    await route.fulfill({ contentType: 'text/javascript', body: `${failingMove}\n${workerScript}` })
+    const failingMethod = `FileSystemFileHandle.prototype.${method} = async () => { throw new DOMException('', '${errorName}') }`
+    await route.fulfill({ contentType: 'text/javascript', body: `${failingMethod}\n${workerScript}` })
   })
 
 for (const { browser, prepare } of [
   { browser: 'new', prepare: () => {} },
-  { browser: 'older', prepare: disableFileMoves },
+  { browser: 'older', prepare: (page: Page) => breakFileMethod(page, 'move', 'NotAllowedError') },
 ])
   test(`appends concurrent lines to a file, and moves it, in ${browser} browsers`, async ({ page }) => {
     await prepare(page)
@@ -88,3 +88,14 @@ for (const { browser, prepare } of [
     })
     expect(filesAfterMove).toEqual(['1\n2\n3\n', undefined])
   })
+
+test('lists a folder although one of its files is deleted meanwhile', async ({ page }) => {
+  await breakFileMethod(page, 'getFile', 'NotFoundError')
+  await openWorkbench(page)
+  const listedFiles = await page.evaluate(async () => {
+    const { files } = window.workbench.platform
+    await files.append('damaged/korvel.db.part', 'the beginning of a copy')
+    return files.list('damaged')
+  })
+  expect(listedFiles).toEqual([])
+})

@@ -165,6 +165,14 @@ it.each([
   expect(device.feedback.questions).toMatchObject([{ content: expect.stringContaining('能读出的数据') }])
 })
 
+it('accepts a sound file although incomplete copies can’t be deleted', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(platform.files, 'list').mockRejectedValue(new Error('unreadable folder'))
+  await runStatements(DATABASE_PATH, 'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)')
+  await checkDatabaseFile()
+  expect(await readRows()).toEqual([])
+})
+
 it('finishes restoring a backup after an interruption', async () => {
   await runStatements(
     VACUUM_BACKUP_PATH,

@@ -1,5 +1,6 @@
 /** Checks the database file before it is opened. Replaces a damaged file, and finishes an interrupted maintenance. */
 import { NAMELESS_DATABASE_PATH, platform } from '@/platform'
+import { logDatabaseError } from '../migrations/structure'
 import { currentDatabase } from '../operations'
 import { clearResumeCursors } from '../resume-cursor'
 import { copyDamagedDatabase, deletePartialCopies } from './damaged-databases'
@@ -136,7 +137,7 @@ async function replaceDamagedFile(damagedPath: string): Promise<void> {
 /** Throws and leaves the file unchanged if it can't tell whether the file is damaged. */
 export async function checkDatabaseFile(): Promise<void> {
   const { sqlite } = platform
-  await deletePartialCopies()
+  await deletePartialCopies().catch((error) => logDatabaseError('未完成的副本未能删除', error))
   const hasBackup = await sqlite.exists(VACUUM_BACKUP_PATH)
   const integrityCheck = readDatabaseCorruptionMarker() ? 'integrity_check' : undefined
   const fileCondition = await examineDatabaseFile(

@@ -58,7 +58,10 @@ const filesService: Omit<FilesService, 'offerDownload'> = {
     const files: FileEntry[] = []
     const folder = await ignoreNotFoundError(() => findFolder(path))
     for await (const entry of folder?.values() ?? []) {
-      if (entry.kind === 'file') files.push({ name: entry.name, size: (await entry.getFile()).size })
+      if (entry.kind !== 'file') continue
+      // Skips a file that was deleted meanwhile, such as a temporary one of the browser.
+      const file = await ignoreNotFoundError(() => entry.getFile())
+      if (file) files.push({ name: entry.name, size: file.size })
     }
     return files
   },
