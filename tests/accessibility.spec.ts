@@ -194,7 +194,9 @@ const findCutOffElements = (page: Page) =>
       .filter((element) => element.checkVisibility({ visibilityProperty: true, opacityProperty: true }))
       .filter((element) => {
         const { left, right } = element.getBoundingClientRect()
-        const isTextCutOff = element.matches('input, textarea') && element.scrollWidth > element.clientWidth
+        // Both widths are rounded, so they can differ by a pixel although the text fits.
+        const isTextCutOff =
+          element.matches('input, textarea') && element.scrollWidth > element.clientWidth + 1
         return isTextCutOff || ((left < 0 || right > innerWidth) && !canScrollSideways(element))
       })
       .map(({ outerHTML }) => outerHTML.slice(0, 160))
