@@ -13,6 +13,9 @@ export default defineConfig({
   // Long enough for a busy machine. Most tests take a fraction of it.
   timeout: 60_000,
   expect: { timeout: 15_000 },
+  // Chromium itself crashes about once in 2,500 starts. The end of the output lists the tests that passed only at the
+  // second try, as "flaky": look into each as if it had failed.
+  retries: 1,
   fullyParallel: true,
   workers: '50%',
   forbidOnly: Boolean(process.env.CI),
