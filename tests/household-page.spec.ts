@@ -169,11 +169,11 @@ test('leaves the focus in a popup’s input that the doctor uses at once, and ta
   await page.getByRole('button', { name: '家医签约', exact: true }).tap()
   await topPage(page).getByRole('button', { name: '编辑' }).first().tap()
   await topPage(page).getByRole('radio', { name: '家庭成员' }).tap()
-  // Delays all timers, as on a slow phone.
+  // Delays all timers by a second, as a slow phone may do.
   await page.evaluate(() => {
     const { setTimeout } = window
     window.setTimeout = ((onTimeout: TimerHandler, ms = 0) =>
-      setTimeout(onTimeout, ms + 150)) as typeof setTimeout
+      setTimeout(onTimeout, ms + 1_000)) as typeof setTimeout
   })
   const runTimers = () => page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
 
