@@ -76,6 +76,11 @@ it('groups the packages by class, and selects a whole group at once', () => {
   expect(toggleGroup(hypertension!, selectedNumbers)).toEqual(['9'])
 })
 
+it('returns no groups for a resident without a class who has only general services', () => {
+  setCachedConfig('serviceData', { ccspList: [createPackage('00', '1'), createPackage('02', '7')] })
+  expect(groupServicesByClass('', ['1'])).toEqual([])
+})
+
 it('removes services that no longer exist, but none if the device has no list of service packages', () => {
   expect(sanitizeFamilySigningSelectedServiceNumbers('3, 9,,3,1')).toEqual(['3', '1'])
   setCachedConfig('serviceData', {})

@@ -118,7 +118,10 @@ export const groupServicesByPackage = (): ServiceGroup[] =>
 
 /** Returns one group for everybody and one for each class, or no group if the resident has no class. */
 export function groupServicesByClass(classes: unknown, selectedNumbers: readonly string[]): ServiceGroup[] {
-  const classesOfSelectedServices = selectedNumbers.flatMap(getPackageClassesForService).flat()
+  const classesOfSelectedServices = selectedNumbers
+    .flatMap(getPackageClassesForService)
+    .flat()
+    .filter((code) => code !== GENERAL_CLASS_CODE)
   const codes = [...new Set([...splitFamilySigningServiceNumbers(classes), ...classesOfSelectedServices])]
   if (!codes.length) return []
   return [GENERAL_CLASS_CODE, ...codes.filter((code) => code !== GENERAL_CLASS_CODE)]
