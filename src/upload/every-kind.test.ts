@@ -166,7 +166,10 @@ it.each([
     ]),
   )
   const rows = [{ id: certNumId }, { id: otherResident.certNumId }]
-  expect((await uploadRecords('copdArchive', rows)).message).toBe('成功：2条，失败：0条')
+  const upload = uploadRecords('copdArchive', rows)
+  // Another doctor logs in. The upload continues with the login that started it.
+  setCachedConfig('loginInfo', { account: 'D0002', passwordMd5: '5e5b' })
+  expect((await upload).message).toBe('成功：2条，失败：0条')
   const [serverArchive] = await getServerRecords('copdArchive')
   expect(serverArchive).toMatchObject({ ...expected, drugs: [] })
   expect(platform.storage.get('copdMindList')).toBe('[]')

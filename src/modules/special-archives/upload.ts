@@ -108,12 +108,12 @@ const isRegionalArchive = ({ version }: StoredRecord) =>
 export const copdArchiveUpload: UploadKind = {
   ...commonUploadOptions,
   list: 'archives',
-  send({ archives, deviceId }, options) {
+  send({ archives, deviceId, ...login }, options) {
     const items = toRecords(archives)
     const requestFields = items.some(isRegionalArchive)
       ? { data: items.map(mapDunarisCopdProfileUploadData), deviceId }
       : { dataList: items.map(toGeneralArchiveFormat) }
-    return uploadCopdProfile(requestFields, options)
+    return uploadCopdProfile({ ...login, ...requestFields }, options)
   },
   amongAll: { send: uploadCopdProfile, list: 'copdProfileList', toItem: toItemWithInstitution },
 }
