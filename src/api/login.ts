@@ -2,7 +2,7 @@
 import dayjs from 'dayjs'
 import { getStorageSyncFormat } from '@/common/storage'
 import { $toast } from '@/common/toast'
-import { toRecords } from '@/common/values'
+import { toRecords, toText } from '@/common/values'
 import { getLoginInfo } from '@/config/cache'
 import type { UserInfo } from '@/config/types'
 import { journal } from '@/database/journal'
@@ -58,7 +58,7 @@ export async function logIn(credentials: Credentials): Promise<void> {
   const passwordDigest = getPasswordDigest(credentials)
   const passwordHash = hashForUserList(passwordDigest)
   const user = users.findLast(
-    (listedUser) => listedUser.account === account && listedUser.password === passwordHash,
+    (listedUser) => toText(listedUser.account) === account && listedUser.password === passwordHash,
   )
   if (!user) return $toast(withPasswordHint('用户名或密码错误'))
 

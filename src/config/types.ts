@@ -91,7 +91,7 @@ export interface PermissionItem extends ServerFields {
 }
 
 export interface UserInfo extends ServerFields {
-  account?: string
+  account?: string | number
   doctorInfo?: ServerFields & { doctorNo?: string; name?: string }
   menuList?: PermissionItem[]
 }
