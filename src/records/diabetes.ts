@@ -94,6 +94,7 @@ export const blankDiabetesArchive = {
     'diabatesSymptomsOther',
   ),
   ...createEmptyTexts('years', 'respDoc', 'managerOrgName', 'documentDate', 'createOrgName', 'createName'),
+  ...createEmptyTexts('diabatesDrug', 'systolicPress', 'diastolicPress'),
   diabatesFirsVisDrugtypeEntityList: [
     {
       ...createEmptyTexts('diabatesMedicineType', 'drugName', 'drugFreq', 'visUsage', 'singleDose'),

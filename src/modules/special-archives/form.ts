@@ -7,7 +7,6 @@ import { createBloodPressureField } from '@/forms/measurements/blood-pressure'
 import { createBodyMassIndexHandler } from '@/forms/measurements/body-mass'
 import { residentIdentityFields } from '@/forms/resident-identity-fields'
 import type { Card, Field, FormDefinition, FormRecord, ResidentField } from '@/forms/types'
-import { createEmptyTexts } from '@/records/blank'
 import { blankRegionalCopdArchive } from '@/records/copd'
 import { blankDiabetesArchive } from '@/records/diabetes'
 import { blankHypertensionArchive } from '@/records/hypertension'
@@ -130,7 +129,7 @@ export const hypertensionArchiveForm: SpecialArchiveForm = {
 
 export const diabetesArchiveForm: SpecialArchiveForm = {
   kind: 'diabetesArchive',
-  blank: { ...blankDiabetesArchive, ...createEmptyTexts('diabatesDrug', 'systolicPress', 'diastolicPress') },
+  blank: blankDiabetesArchive,
   opening: getCommonInitialValues,
   form: {
     cards: [
