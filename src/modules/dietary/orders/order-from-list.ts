@@ -109,12 +109,14 @@ async function placeOrdersForSelection(type: OrderType, selection: ListSelection
   })
   if (!outcome) return abortWithMessage('另一个订单正在提交，请稍后再试')
   const { placed, uncertain, declined, refusal } = outcome
-  const skippedCount = storedRows.length - rowsWithProducts.length
+  const alreadyOrderedCount = rowsWithProducts.length - confirmedRows.length
+  const withoutProductsCount = storedRows.length - rowsWithProducts.length
   const messages = [
     refusal ?? (placed ? describePlacedOrder(ORDER_MESSAGES[type].done, outcome) : ''),
     uncertain ? `${uncertain}条没有收到平台的回答，订单可能已经生成，请向平台核对` : '',
     declined ? `平台没有为${declined}条记录生成订单` : '',
-    skippedCount ? `${skippedCount}条没有有效商品，未下单` : '',
+    alreadyOrderedCount ? `跳过${alreadyOrderedCount}条已推送的记录` : '',
+    withoutProductsCount ? `${withoutProductsCount}条没有有效商品，未下单` : '',
   ]
   $toast(messages.filter(Boolean).join('\n'))
   return placed + uncertain > 0
