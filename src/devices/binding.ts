@@ -27,17 +27,19 @@ function detectDeviceType(devType: ConnectableDeviceType, name: string): Connect
 
 /**
  * Lets the doctor select a device in the browser's dialog, which opens only right after a tap. Returns undefined if the
- * doctor cancels. Error messages are meant for the doctor. `all` lists every device nearby, because some don't advertise
- * their type.
+ * doctor cancels. Error messages are meant for the doctor. Some devices don't advertise their type: `name` also lists
+ * those with this name, and `all` every device nearby.
  */
 export async function askForDevice(
   devType: ConnectableDeviceType,
-  { all = false } = {},
+  { all = false, name = '' } = {},
 ): Promise<FoundDeviceRow | undefined> {
   if ((await platform.bluetooth.state()) === 'off')
     throw new Error('您的蓝牙未开启，请先开启蓝牙后再搜索设备。')
+  const { services, names = [] } = devicesByType[devType].dialogFilter
   const device = await chooseDevice({
-    ...(!all && devicesByType[devType].dialogFilter),
+    // Browsers refuse an empty name.
+    ...(!all && { services, names: [...names, name].filter(Boolean) }),
     use: ALL_SERVICE_UUIDS,
   })
   if (!device) return undefined
@@ -82,7 +84,7 @@ export async function reconnectDevice(devType: ConnectableDeviceType): Promise<v
   const rememberedDevices = await platform.bluetooth.chosen()
   if (rememberedDevices.some(({ id }) => id === boundDevice?.bleMac))
     return devicesByType[devType].reconnector.onReconnectRequest()
-  const foundDevice = await askForDevice(devType)
+  const foundDevice = await askForDevice(devType, { name: boundDevice?.name })
   if (!foundDevice) return
   foundDevice.broadcastName ||= boundDevice?.name ?? ''
   bindDevice(foundDevice)

@@ -727,6 +727,18 @@ it.each(['YE666', ''])(
   },
 )
 
+it.each([
+  ['TH-20', ['TH-20']],
+  ['', []],
+])(
+  'lists a forgotten device by its name %j when the doctor reconnects it, because it may not advertise its type',
+  async (name, expectedNames) => {
+    storeBinding('Bioland-IT', Object.assign(monitor, { name, isChosen: false }))
+    await app.reconnectDevice('Bioland-IT')
+    expect(central.requests.at(-1)?.names).toEqual(expectedNames)
+  },
+)
+
 it('searches for three minutes without long pauses if the doctor asks to reconnect', async () => {
   monitor.isOn = false
   storeBinding('YUWELL-BPM', monitor)
