@@ -37,6 +37,10 @@ function describeMeasuredValues(reading: AnyReading): string {
   return String('value' in reading ? reading.value : reading.spo2)
 }
 
+/** Adds what a blood pressure monitor noticed: "10:32 血压计测得；脉搏不齐". */
+const addIssues = (text: string, reading: AnyReading) =>
+  [text, ...('issues' in reading ? reading.issues : [])].join('；')
+
 /**
  * Returns whether readings can be filled in without a question: the record is of today, and the doctor hasn't saved it
  * since opening it.
@@ -103,7 +107,10 @@ function createReadingSuggester(form: Form) {
       return
     if (!isLastSuggestionShown()) $toast(`收到${getDeviceName(devType)}的测量值，请核对后填入`)
     const text = `${describeReadingOrigin(devType, measuredAt)} ${describeMeasuredValues(reading)}`
-    form.suggestions[key] = { text: measuredAt ? text : `${text}，时间不明`, take: onAccept }
+    form.suggestions[key] = {
+      text: addIssues(measuredAt ? text : `${text}，时间不明`, reading),
+      take: onAccept,
+    }
     lastSuggestion = { key, measuredAt }
   }
 }
@@ -127,8 +134,7 @@ function useFormReadings<Type extends ReadingType>(
 ): void {
   const onReading = (reading: DeviceReading<Type>, isFromResident: boolean) => {
     const values = toRecord(reading)
-    const issues = 'issues' in reading ? reading.issues : []
-    const originText = [describeReadingOrigin(reading.devType, reading.measuredAt), ...issues].join('；')
+    const originText = addIssues(describeReadingOrigin(reading.devType, reading.measuredAt), reading)
     const fillIn = () => enterValues(values, originText)
     const canOverwrite = !Object.keys(values).some(form.isTyped)
     if (isFromResident && canOverwrite && canFillInWithoutAsking(form)) fillIn()
