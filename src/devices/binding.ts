@@ -34,8 +34,7 @@ export async function askForDevice(
   devType: ConnectableDeviceType,
   { all = false, name = '' } = {},
 ): Promise<FoundDeviceRow | undefined> {
-  if ((await platform.bluetooth.state()) === 'off')
-    throw new Error('您的蓝牙未开启，请先开启蓝牙后再搜索设备。')
+  if ((await platform.bluetooth.state()) === 'off') throw new Error('本机没有蓝牙，不能查找设备。')
   const { services, names = [] } = devicesByType[devType].dialogFilter
   const device = await chooseDevice({
     // Browsers refuse an empty name.

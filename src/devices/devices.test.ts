@@ -656,14 +656,14 @@ it.each([
   expect(await connectResult).toBe(expectedResult)
 })
 
-it('shows that Bluetooth is off, and reconnects when it is on again', async () => {
+it('shows that the device has no Bluetooth, and reconnects when an adapter is plugged in', async () => {
   storeBinding('YUWELL-BPM', monitor)
   app.startDevices()
   await passSeconds(10)
   central.switchTo('off')
   await passSeconds(5)
-  expect(app.getUi('YUWELL-BPM').text).toBe('蓝牙未打开，请先打开蓝牙')
-  await expect(app.askForDevice('SH')).rejects.toThrow('您的蓝牙未开启')
+  expect(app.getUi('YUWELL-BPM').text).toBe('本机没有蓝牙')
+  await expect(app.askForDevice('SH')).rejects.toThrow('本机没有蓝牙')
   central.switchTo('on')
   await passSeconds(10)
   expect(app.getUi('YUWELL-BPM').state).toBe('connected')

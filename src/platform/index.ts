@@ -292,7 +292,7 @@ export interface BluetoothConnection {
  * dialog. UUIDs are complete and in lower case. Error messages tell the doctor what to do.
  */
 export interface BluetoothService {
-  /** `off` can also mean that the device has no Bluetooth: browsers don't tell the difference. */
+  /** `off` means that the device has no Bluetooth. Browsers don't report whether it is switched off. */
   state(): Promise<'on' | 'off' | 'unsupported'>
   /** Opens the browser's dialog, which is allowed only right after a tap. Returns undefined if the doctor cancels. */
   choose(request: DeviceSelectionOptions): Promise<BluetoothPeripheral | undefined>

@@ -136,7 +136,7 @@ export function createScriptedBluetooth() {
         signal.addEventListener('abort', () => reject(signal.reason), { once: true })
       })
       await Promise.race([wait(device.isOn ? device.connectsIn : Number.POSITIVE_INFINITY), whenAborted])
-      const failureMessage = central.state === 'off' ? 'Bluetooth is off' : device.refusals.shift()
+      const failureMessage = central.state === 'off' ? 'no Bluetooth' : device.refusals.shift()
       if (failureMessage) throw new Error(failureMessage)
       const close = () => {
         if (disconnectByDevice.get(device) !== disconnect) return

@@ -30,9 +30,9 @@ const URGENT_SEARCH_PAUSE_MS = 1_000
 const EMPTY_SCAN_LIMIT = 2
 const PAUSE_AFTER_EMPTY_SCANS_MS = 10_000
 
-/** Interval for checking whether Bluetooth is on again, because browsers don't report it. */
+/** Interval for checking whether a device without Bluetooth has it now: some PCs have a separate adapter. */
 const BLUETOOTH_CHECK_INTERVAL_MS = 3_000
-/** A browser says at once whether Bluetooth is on and which devices it remembers, or it never replies. */
+/** A browser says at once whether there is Bluetooth and which devices it remembers, or it never replies. */
 const BROWSER_TIMEOUT_MS = 3_000
 
 /** After a lost connection, searches follow each other quickly for this time. */
@@ -199,7 +199,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
       setConnectionLostAt(0)
       clearTimeout(retryTimer)
       retryTimer = setTimeout(attemptReconnect, BLUETOOTH_CHECK_INTERVAL_MS)
-      return setStatusDetail('蓝牙未打开，请先打开蓝牙')
+      return setStatusDetail('本机没有蓝牙')
     }
     if (!rememberedDevices.some(({ id }) => id === boundDevice.id))
       return stopRetrying('请点“重连”，再选择一次设备')
