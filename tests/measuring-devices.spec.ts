@@ -110,8 +110,12 @@ test('fills a visit with readings of a blood pressure monitor, and reconnects af
     await page.goBack()
     await expect(systolicInput).toHaveValue('182')
     await page.clock.fastForward(10_000)
-    await monitor.report(PRESSURE_SERVICE_UUID, PRESSURE_READING_UUID, [4, 141, 0, 90, 0, 107, 0, 71, 0])
-    await expect(pressureField).toContainText('二组血压计测得 141/90')
+    await monitor.report(
+      PRESSURE_SERVICE_UUID,
+      PRESSURE_READING_UUID,
+      [20, 141, 0, 90, 0, 107, 0, 71, 0, 4, 0],
+    )
+    await expect(pressureField).toContainText('二组血压计测得 141/90；脉搏不齐')
     await expect(systolicInput).toHaveValue('182')
   })
 })
@@ -286,6 +290,7 @@ test('shows an oximeter’s values in the device popup, even after a restart', a
   await oximeter.switchOff()
   await valuesPopup.getByRole('button', { name: '重连' }).dblclick()
   await expect(valuesPopup.getByRole('button', { name: '停止' })).toBeVisible()
+  await expect(deviceEntry).toContainText('请打开设备，并检查蓝牙是否打开')
 
   await page.reload()
   await openDevicesPopup()
@@ -314,6 +319,7 @@ test('fills a form with the reading of an oximeter, and shows it in the next for
   await expect(devicesPopup).toBeHidden()
   await oximeter.report(OXIMETER_SERVICE_UUID, OXIMETER_READING_UUID)
   await expect(field(page, 'SpO₂测量值').getByRole('textbox')).toHaveValue('97')
+  await expect(devicePanel).toContainText('脉搏血氧仪')
 
   await topPage(page).getByRole('radio', { name: '主动随访', exact: true }).tap()
   const oxygenInput = field(page, '血氧饱和度SpO₂(%)').getByRole('textbox')
