@@ -1,8 +1,11 @@
 import { beforeAll, expect, it, vi } from 'vitest'
+import { createSSRApp } from 'vue'
+import { renderToString } from 'vue/server-renderer'
 import { addModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { installTestPlatform } from '@/platform/testing'
 import { countRecordsInRange, type DayCounts, QUICK_RANGES, readDayCounts } from './day-counts'
+import QuarterMonthPicker from './QuarterMonthPicker.vue'
 import { readQuarterCounts } from './quarter-counts'
 
 const timeOf = (day: string, time = '00:00') => new Date(`${day}T${time}`).getTime()
@@ -38,6 +41,16 @@ it('counts a resident once a quarter, and as unvisited in the months before the 
   ])
   expect(secondQuarter).toMatchObject({ visited: 0, unvisited: 3, nextCount: 2 })
   expect((await readQuarterCounts(records, '02'))[0]).toMatchObject({ visited: 1, unvisited: 0 })
+})
+
+it('shows the counts of all months, even if all residents were visited in January', async () => {
+  const quarters = await readQuarterCounts({ ...records, type: 2 }, '')
+  const picker = createSSRApp(QuarterMonthPicker, { quarters, quarter: 1, month: 0 })
+  expect((await renderToString(picker)).match(/当月已随访:\d/g)).toEqual([
+    '当月已随访:1',
+    '当月已随访:0',
+    '当月已随访:0',
+  ])
 })
 
 it('counts the planned next visits per day, from each resident’s latest visit or from all visits', async () => {
