@@ -19,7 +19,7 @@ async function openVisitList(page: Page): Promise<void> {
   await expect(rows(page)).toHaveCount(20)
 }
 
-test('turns the list’s pages, and filters visits by name, quarter and next date', async ({ page }) => {
+test('turns the list’s pages, and filters visits by name, grid, quarter and next date', async ({ page }) => {
   await openVisitList(page)
   const residentCount = await readListTotal(page)
   const residentName = await readResidentName(page)
@@ -31,6 +31,19 @@ test('turns the list’s pages, and filters visits by name, quarter and next dat
   await expect(rows(page)).toContainText(residentName)
   await button(page, '重置').tap()
   await expectListTotal(page, residentCount)
+
+  const gridInput = topPage(page).getByRole('combobox', { name: '网格' })
+  const selectGrid = async (position: number) => {
+    await gridInput.tap()
+    await topPage(page).getByRole('option').nth(position).tap()
+  }
+  await selectGrid(1)
+  await expect.poll(() => readListTotal(page)).toBeLessThan(residentCount)
+  await expect(gridInput).not.toHaveValue('')
+  // The first option stands for all grids.
+  await selectGrid(0)
+  await expectListTotal(page, residentCount)
+  await expect(gridInput).toHaveValue('')
 
   // The list has as many residents as the popup shows for the quarter.
   await button(page, '随访时间').first().tap()
