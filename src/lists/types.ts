@@ -53,8 +53,11 @@ export type FilterControl<Field extends string = string> =
   /** A quarter or month of this year. Its values are in the fields `…Range`, `…Title`, `…Quarter` and `…Month`. */
   | { control: 'quarter'; field: string; label: string; counted: CountedRecords }
   | { control: 'calendar'; field: Field; counted: CalendarFilterOptions }
-  /** A range of days, in the popup for less used filters. */
-  | { control: 'days'; field: Field; label: string }
+  /**
+   * A range of days, in the popup for less used filters. If the popup has no other filter, the button that opens it has
+   * the same label, unless `namesButton` is false.
+   */
+  | { control: 'days'; field: Field; label: string; namesButton?: false }
 
 export interface Pagination {
   /** Page number, starting at 1. */

@@ -58,7 +58,7 @@ export function createVisitListConfig({
       { control: 'quarter', field: 'followupDate', label: '随访时间', counted: countedTableAndType },
       { control: 'calendar', field: 'nextFlupDateRange', counted: countedTableAndType },
       { control: 'switch', field: 'checked', label: '查看历史' },
-      { control: 'days', field: 'lastTime', label: '保存时间' },
+      { control: 'days', field: 'lastTime', label: '保存时间', namesButton: false },
       { control: 'days', field: 'followupDateRange', label: '随访时间' },
     ],
     load: (filters, page) => readVisits(kind, filters, page),
