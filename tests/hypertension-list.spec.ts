@@ -1,4 +1,5 @@
 import type { Locator, Page } from '@playwright/test'
+import { today } from '../src/common/dates'
 import { expect, phoneOptions, test } from './support/app'
 import { openList, rows, searchList } from './support/lists'
 import { topPage } from './support/page'
@@ -177,7 +178,9 @@ test.describe('on a phone', () => {
     await expect(terminationOption).toBeChecked()
   })
 
-  test('lists only the visits that aren’t uploaded yet, and uploads all of them', async ({ page }) => {
+  test('shows when a visit was saved, lists only those that aren’t uploaded yet, and uploads them', async ({
+    page,
+  }) => {
     await openVisitList(page)
     const residentName = await readResidentName(page)
     await button(page, '编辑').first().tap()
@@ -186,6 +189,8 @@ test.describe('on a phone', () => {
     await expect(page.getByRole('status').filter({ hasText: '保存成功' })).toBeVisible()
     await page.getByRole('button', { name: '返回列表' }).tap()
     await expect(rows(page).first()).toContainText('未上传')
+    await button(page, '操作时间').tap()
+    await expect(rows(page).first()).toContainText(today())
 
     await button(page, '上传状态').tap()
     await page.getByRole('menuitem', { name: '未上传' }).tap()

@@ -90,7 +90,7 @@ export interface ListColumn {
   cell: Component
   /** Position on a phone, where each row is a card. Left and right share a line. */
   card?: 'left' | 'right'
-  /** Hidden until the doctor taps the arrow in the previous column's header. On a phone, it stays hidden. */
+  /** Hidden until the doctor taps the arrow in the previous column's header. */
   onDemand?: boolean
 }
 
