@@ -50,6 +50,15 @@ it('stores the tests before and after the bronchodilator separately, and compare
   expect(form.record.zqgjg).toBe('1')
   form.set(field, 'fev1', '', 'input')
   expect(form.record.zqgjg).toBe('')
+
+  // Only a new test replaces a result that the doctor has selected.
+  form.set(findField(copdForm, 'zqgjg')!.field, 'zqgjg', '2', 'change')
+  for (const typedFev1 of ['1.2', '']) {
+    form.set(field, 'fev1', typedFev1, 'input')
+    expect(form.record.zqgjg).toBe('2')
+  }
+  enterTest({ fev1: 1.2 }, false)
+  expect(form.record.zqgjg).toBe('1')
 })
 
 it('doesn’t compare a test with one of an earlier visit', () => {

@@ -49,18 +49,20 @@ const FEV1_KEYS = ['fev1', 'szhFev1']
 const hasComparableFev1Values = ({ origins }: Form) => origins.fev1?.day === origins.szhFev1?.day
 
 /**
- * Updates the result of the bronchodilation test when FEV1 changes. Clears a result that can't be calculated any more,
- * unless the doctor selected it.
+ * Updates the result of the bronchodilation test when FEV1 changes. Clears a result that can't be calculated any more. If
+ * the doctor selected the result, only a new test replaces it.
  */
 export const updateBronchodilationResult = withUndo(['zqgjg'], FEV1_KEYS, (form, _value, before) => {
   const [newResult, formerResult] = hasComparableFev1Values(form)
     ? [form.record, before ?? {}].map(assessBronchodilation)
     : []
   const isFev1Unchanged = before && FEV1_KEYS.every((key) => isSameValue(before[key], form.record[key]))
-  if (newResult) form.fill({ zqgjg: newResult }, { zqgjg: { text: '' } })
+  const isCalculated = form.origins.zqgjg || (formerResult && formerResult === form.record.zqgjg)
+  const isNewTest = !before
+  if (newResult && (isNewTest || isCalculated || isBlank(form.record.zqgjg)))
+    form.fill({ zqgjg: newResult }, { zqgjg: { text: '' } })
   else if (isFev1Unchanged) return
-  else if (form.origins.zqgjg || (formerResult && formerResult === form.record.zqgjg))
-    form.fill({ zqgjg: '' })
+  else if (isCalculated) form.fill({ zqgjg: '' })
 })
 
 /** An origin with a day means that the value was copied from an earlier visit. */
