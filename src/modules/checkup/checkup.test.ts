@@ -224,6 +224,11 @@ it('sets the assessment to abnormal with the first finding, but keeps what the d
     return form.record[assessmentKey]
   }
   expect(['血压', ''].map(enterFinding)).toEqual(['2', '1'])
+  const textsWithoutFinding = ['无', '正常', '无异常', '未见异常', '体内无异常']
+  expect([...textsWithoutFinding, '无力'].map(enterFinding)).toEqual([
+    ...textsWithoutFinding.map(() => '1'),
+    '2',
+  ])
   enterFinding('血压')
   form.fill({ [assessmentKey]: '1' })
   expect(['血压高', '', '杂音'].map(enterFinding)).toEqual(['1', '1', '2'])

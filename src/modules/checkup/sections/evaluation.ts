@@ -10,10 +10,13 @@ const assessmentOptions = createOptions('1 体内无异常', '2 有异常')
 const ASSESSMENT_KEY = `${sectionKey}.hlthAssmt`
 export const ASSESSMENT_FINDINGS_KEY = `${sectionKey}.cerebrovascularDiseaseDesc`
 
-const hasText = (lines: unknown) => [lines].flat().some((line) => toText(line).trim())
+const TEXTS_WITHOUT_FINDING = ['', '无', '正常', '无异常', '未见异常', '体内无异常']
+const hasFinding = (lines: unknown) =>
+  [lines].flat().some((line) => !TEXTS_WITHOUT_FINDING.includes(toText(line).trim()))
 
 const markAsAbnormal = withUndo([ASSESSMENT_KEY], [ASSESSMENT_FINDINGS_KEY], (form, findings, before) => {
-  if (hasText(findings) && !hasText(before?.[ASSESSMENT_FINDINGS_KEY])) form.fill({ [ASSESSMENT_KEY]: '2' })
+  if (hasFinding(findings) && !hasFinding(before?.[ASSESSMENT_FINDINGS_KEY]))
+    form.fill({ [ASSESSMENT_KEY]: '2' })
 })
 
 /**
@@ -22,7 +25,7 @@ const markAsAbnormal = withUndo([ASSESSMENT_KEY], [ASSESSMENT_FINDINGS_KEY], (fo
  */
 const onFindingsInput: FieldHandler = (form, findings, before) => {
   markAsAbnormal(form, findings, before)
-  if (!hasText(findings)) form.undoEntries.delete(markAsAbnormal)
+  if (!hasFinding(findings)) form.undoEntries.delete(markAsAbnormal)
 }
 
 /** Risk factors with a text field for details. */
