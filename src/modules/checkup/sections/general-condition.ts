@@ -53,6 +53,7 @@ function fillEstimatedPressure(form: Form, from: Arm, to: Arm): void {
 const createPressureField = (arm: Arm, otherArm: Arm) =>
   createBloodPressureField(getPressureKeys(arm), {
     label: `${arms[arm].name}血压`,
+    units: ['', 'mmHg'],
     link: { label: `填到${arms[otherArm].name}`, run: (form) => fillEstimatedPressure(form, arm, otherArm) },
   })
 
