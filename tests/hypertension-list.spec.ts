@@ -66,6 +66,20 @@ test('turns the list’s pages, and filters visits by name, grid, quarter and ne
   await expectListTotal(page, dueVisitCount)
 })
 
+test('shows all buttons of a visit on a wide screen, and a menu after the tablet is turned', async ({
+  page,
+}) => {
+  await page.setViewportSize({ width: 1280, height: 800 })
+  await openVisitList(page)
+  const firstRow = rows(page).first()
+  for (const name of [/^检查/, /^签约/, /^转换/, /^删除/])
+    await expect(firstRow.getByRole('button', { name })).toBeVisible()
+  await page.setViewportSize({ width: 800, height: 1280 })
+  await expect(firstRow.getByRole('button', { name: '更多操作' })).toBeVisible()
+  // The rows still fit as a table. Cards would hide its header.
+  await expect(topPage(page).getByRole('columnheader', { name: '状态' })).toBeVisible()
+})
+
 test('asks before it deletes a visit', async ({ page }) => {
   await openVisitList(page)
   await button(page, '查看历史').tap()

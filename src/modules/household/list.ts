@@ -96,7 +96,7 @@ export const createHouseholdListConfig = (
       type: 'success',
       run: (row) => openHouseholdPage(row, 1, { openFollowup: '1' }),
     },
-    handleAddSign: { label: '签约', type: 'purple', run: handleAddSign },
+    handleAddSign: { label: '签约', type: 'success', run: handleAddSign },
     handleDel: (row) => confirmAndDeleteRecords({ table, row, question: getDeletionQuestion(row, name) }),
   },
   ticks: {
