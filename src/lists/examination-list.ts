@@ -20,7 +20,7 @@ import type { ListConfig, ListRow } from './types'
 
 interface ExaminationListOptions extends Omit<ExaminationActionOptions, 'table'> {
   kind: 'checkup' | 'constitution'
-  /** Title of the column with the examination. */
+  /** Names the examination in the column's title. */
   title: string
   /** Further columns that `ExamCell` shows. */
   more?: readonly string[]
@@ -77,7 +77,7 @@ export function createExaminationListConfig({
     countText: (total) => `共 ${total} 份记录`,
     columns: [
       { title: '姓名', cell: ResidentCell, card: 'left' },
-      { title, cell: ExamCell },
+      { title: `${title}：状态 / 日期 / 编号`, cell: ExamCell },
     ],
     toolbar: {
       batchReset,

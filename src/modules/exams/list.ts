@@ -89,7 +89,7 @@ export function createExamListConfig(
     countText: (total) => `共 ${total} 份${name}`,
     columns: [
       { title: '姓名', cell: ResidentCell, card: 'left' },
-      { title: name, cell: ExamCell },
+      { title: `${name}：状态 / 日期 / 编号`, cell: ExamCell },
     ],
     toolbar: { create: { label: `新建${name}`, icon: 'plus', run: () => $goLevel2(page) } },
     actions: { ...actions, handleDel },
