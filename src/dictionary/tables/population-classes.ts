@@ -10,9 +10,9 @@ export const populationClasses = {
   /** Badge colours by character. */
   tagColor: {
     高: 'var(--tone-red)',
-    老: 'var(--tone-ochre)',
-    糖: 'var(--tone-blue)',
-    残: 'var(--tone-plum)',
-    阻: 'var(--tone-slate)',
+    老: 'var(--tone-blue)',
+    糖: 'var(--tone-teal)',
+    残: 'var(--tone-ochre)',
+    阻: 'var(--tone-orange)',
   } as Record<string, string>,
 }
