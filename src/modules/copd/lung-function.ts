@@ -57,12 +57,13 @@ export const updateBronchodilationResult = withUndo(['zqgjg'], FEV1_KEYS, (form,
     ? [form.record, before ?? {}].map(assessBronchodilation)
     : []
   const isFev1Unchanged = before && FEV1_KEYS.every((key) => isSameValue(before[key], form.record[key]))
-  const isCalculated = form.origins.zqgjg || (formerResult && formerResult === form.record.zqgjg)
+  const { zqgjg } = form.record
+  const wasSelectedByDoctor = !isBlank(zqgjg) && !form.origins.zqgjg && zqgjg !== formerResult
   const isNewTest = !before
-  if (newResult && (isNewTest || isCalculated || isBlank(form.record.zqgjg)))
+  if (newResult && (isNewTest || !wasSelectedByDoctor))
     form.fill({ zqgjg: newResult }, { zqgjg: { text: '' } })
   else if (isFev1Unchanged) return
-  else if (isCalculated) form.fill({ zqgjg: '' })
+  else if (!wasSelectedByDoctor) form.fill({ zqgjg: '' })
 })
 
 /** An origin with a day means that the value was copied from an earlier visit. */
