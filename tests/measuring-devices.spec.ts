@@ -292,8 +292,13 @@ test('shows an oximeter’s values in the device popup, even after a restart', a
   await expect(valuesPopup.getByRole('button', { name: '停止' })).toBeVisible()
   await expect(deviceEntry).toContainText('请打开设备，并检查蓝牙是否打开')
 
+  // After a reload, the emulated browser has no Bluetooth.
   await page.reload()
   await openDevicesPopup()
+  await deviceEntry.getByRole('button', { name: '重连' }).tap()
+  await expect(deviceEntry.getByRole('button', { name: '停止' })).toBeVisible()
+  await expect(deviceEntry).toContainText('本机没有蓝牙')
+  await expect(deviceEntry).not.toContainText('检查蓝牙是否打开')
   await deviceEntry.getByRole('button', { name: '数据' }).tap()
   await expect(valuesPopup).toContainText('血氧 98%')
   await expect(valuesPopup).toContainText('最近接收')

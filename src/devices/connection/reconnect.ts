@@ -35,6 +35,8 @@ const BLUETOOTH_CHECK_INTERVAL_MS = 3_000
 /** A browser says at once whether there is Bluetooth and which devices it remembers, or it never replies. */
 const BROWSER_TIMEOUT_MS = 3_000
 
+export const NO_BLUETOOTH_TEXT = '本机没有蓝牙'
+
 /** After a lost connection, searches follow each other quickly for this time. */
 const JUST_LOST_PERIOD_MS = 8_000
 /** If the doctor asks for the device, searches follow each other quickly for this time. */
@@ -199,7 +201,7 @@ export function createReconnector(driver: ManagedDriver, policy: ReconnectPolicy
       setConnectionLostAt(0)
       clearTimeout(retryTimer)
       retryTimer = setTimeout(attemptReconnect, BLUETOOTH_CHECK_INTERVAL_MS)
-      return setStatusDetail('本机没有蓝牙')
+      return setStatusDetail(NO_BLUETOOTH_TEXT)
     }
     if (!rememberedDevices.some(({ id }) => id === boundDevice.id))
       return stopRetrying('请点“重连”，再选择一次设备')
