@@ -43,12 +43,17 @@ function measureSafeAreaInsets() {
   return insets
 }
 
+/**
+ * Model and version of the device, or undefined if the browser refuses. Read only once: otherwise lists would measure
+ * their rows after a resize before they know the new width of the window.
+ */
+const platformDetailsPromise = extendedNavigator.userAgentData
+  ?.getHighEntropyValues(['model', 'platformVersion'])
+  .catch(() => undefined)
+
 async function readSystemInfo(storage: StorageService): Promise<SystemInfo> {
   const platformName = extendedNavigator.userAgentData?.platform ?? ''
-  // If the browser refuses, the application starts without these details.
-  const platformDetails = await extendedNavigator.userAgentData
-    ?.getHighEntropyValues(['model', 'platformVersion'])
-    .catch(() => undefined)
+  const platformDetails = await platformDetailsPromise
   const model = platformDetails?.model || platformName || 'web'
   return {
     platform: platformName.toLowerCase() || 'web',
